@@ -1,0 +1,68 @@
+// Diagnostics. A log site is one statement:
+//
+//   ZELK_LOG(DEBUG) << "tile " << job;
+//
+// Nothing after the macro is evaluated while the severity is off. FATAL ends the process.
+#pragma once
+
+#include <ostream>
+#include <sstream>
+#include <streambuf>
+
+namespace brivon::zelk::ops {
+
+enum class OPLogSeverity { DEBUG = 1, INFO = 2, WARNING = 3, ERROR = 4, FATAL = 6 };
+
+// Whether VLXNN_LOG_LEVEL, read anew on every call, lets the severity through.
+bool IsLogEnabled(OPLogSeverity severity);
+
+// Accepts every character and keeps none.
+class NullStream : public std::ostream {
+ public:
+  NullStream() : std::ostream(nullptr) { rdbuf(&buffer_); }
+
+  class NullBuffer : public std::streambuf {
+   protected:
+    int overflow(int c) override { return c; }
+  };
+
+ private:
+  NullBuffer buffer_;
+};
+
+// Collects one message and writes it to the Android log when destroyed.
+template <OPLogSeverity S>
+class OPStderrLogger {
+ public:
+  OPStderrLogger() = default;
+  OPStderrLogger(const OPStderrLogger&) = delete;
+  OPStderrLogger& operator=(const OPStderrLogger&) = delete;
+  ~OPStderrLogger();
+
+  std::ostream& stream();
+
+ private:
+  std::ostringstream text_;
+};
+
+extern template class OPStderrLogger<OPLogSeverity::DEBUG>;
+extern template class OPStderrLogger<OPLogSeverity::INFO>;
+extern template class OPStderrLogger<OPLogSeverity::WARNING>;
+extern template class OPStderrLogger<OPLogSeverity::ERROR>;
+extern template class OPStderrLogger<OPLogSeverity::FATAL>;
+
+// Turns a finished log statement into void, so that both branches of ZELK_LOG agree.
+struct LogStatement {
+  void operator&(std::ostream&) const {}
+};
+
+}  // namespace brivon::zelk::ops
+
+#define ZELK_LOG(LEVEL)                                                                      \
+  (::brivon::zelk::ops::OPLogSeverity::LEVEL != ::brivon::zelk::ops::OPLogSeverity::FATAL && \
+   !::brivon::zelk::ops::IsLogEnabled(::brivon::zelk::ops::OPLogSeverity::LEVEL))            \
+      ? (void)0                                                                              \
+      : ::brivon::zelk::ops::LogStatement() &                                                \
+            ::brivon::zelk::ops::OPStderrLogger<::brivon::zelk::ops::OPLogSeverity::LEVEL>() \
+                    .stream()                                                                \
+                << #LEVEL ": "

@@ -1,0 +1,250 @@
+// The records that a host and the operators exchange.
+//
+// Every record has two versions. A second-version record derives from its first-version twin and
+// redeclares the fields whose type moved on: operators read the second-version ones.
+// No record owns the option object, the custom-option text, constant data or tiled-layer objects.
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "zelk/cl_bindings.h"
+
+namespace brivon::zelk::ops {
+
+struct BuiltinOptionsBase;
+
+enum class TensorDataType : int32_t {
+  Invalid = 0,
+  Bool = 1,
+  Int8 = 2,
+  Int16 = 3,
+  Int32 = 4,
+  Int64 = 5,
+  UInt8 = 6,
+  UInt16 = 7,
+  UInt32 = 8,
+  UInt64 = 9,
+  Float16 = 10,
+  Float32 = 11,
+  Double = 12,
+  Bfloat16 = 13,
+};
+
+// The kind of a device memory. Requests for internal memory also use values above 3.
+using MemoryType = uint32_t;
+inline constexpr MemoryType kNoMemory = 0;
+inline constexpr MemoryType kL1Memory = 1;  // on-chip, address space __fast_global
+
+using MemoryMode = uint32_t;
+
+inline constexpr uint32_t kDynamicDimension = 0xFFFFFFFF;
+inline constexpr int32_t kConstantLifetime = 3;
+inline constexpr int32_t kCustomOpcode = 32;
+
+// An object of the host; its address travels in buffers and both values are written back into it.
+class TiledLayerInfoBase {
+ public:
+  virtual ~TiledLayerInfoBase() = default;
+  int32_t value0 = 0;
+  int32_t value1 = 0;
+};
+
+// The device view of a memory handle. Whoever receives one releases both non-null buffers.
+struct MemoryObject {
+  MemoryType memory_type = kNoMemory;
+  uint64_t mem_size = 0;
+  uint64_t reserved = 0;
+  cl_mem global_mem = nullptr;  // valid for every kind but 0
+  cl_mem fast_mem = nullptr;    // valid for kind 1
+};
+
+namespace V1_0 {
+
+struct Shape_V1_0 {
+  std::vector<uint32_t> dims;  // outermost first
+
+  void NormalizeTo4D();          // pads on the left with 1, keeps the first four of a longer shape
+  std::string DebugStr() const;  // "1x8x8x16"
+};
+
+struct Offset_V1_0 {
+  std::vector<uint32_t> offsets;  // in elements, outermost first
+
+  void NormalizeTo4D();  // pads on the left with 0, keeps the first four of a longer offset
+};
+
+struct PadInfo_V1_0 {
+  std::vector<std::pair<int32_t, int32_t>> pad_size;  // before, after
+  int32_t mode = 0;
+  int32_t constant = 0;
+};
+
+struct FilterOpConfig_V1_0 {
+  int32_t stride_w = 1;
+  int32_t stride_h = 1;
+  int32_t filter_w = 1;
+  int32_t filter_h = 1;
+};
+
+struct QuantParams_V1_0 {
+  bool per_channel_quant = false;
+  std::vector<float> scale;
+  std::vector<int32_t> zero_point;
+};
+
+struct Tensor_V1_0 {
+  Shape_V1_0 shape;
+  TensorDataType type = TensorDataType::Invalid;
+  int32_t lifetime = 0;
+  QuantParams_V1_0 quant_params;
+  const void* data = nullptr;  // constant data, when lifetime is kConstantLifetime
+  uint64_t data_size = 0;
+};
+
+struct ZelkOpInfo_V1_0 {
+  int32_t opcode = -1;
+  std::string custom_opname;
+  std::vector<Tensor_V1_0> inputs;
+  std::vector<Tensor_V1_0> outputs;
+  BuiltinOptionsBase* option = nullptr;
+  const char* custom_option = nullptr;  // JSON text ended by a NUL
+  uint32_t custom_option_size = 0;      // only ever tested for zero
+  uint64_t reserved_u64 = 0;
+
+  // Frees the vectors inside the option object, once for all copies of this description.
+  void Clear() const;
+};
+
+struct FusionInfo_V1_0 {
+  int32_t type = 0;
+  ZelkOpInfo_V1_0 op_info;
+  bool io_to_l1 = true;
+  bool const_to_l1 = true;
+};
+
+struct TileInfo_V1_0 {
+  int32_t type = 0;
+  int32_t data_format = 0;
+  FilterOpConfig_V1_0 filter_cfg;
+  int32_t tile_axis = -1;
+  std::vector<Shape_V1_0> basic_tile_shape;
+  bool need_bepad = false;
+  PadInfo_V1_0 padinfo;
+  uint16_t io_shift = 256;
+  bool fixed_tile = false;
+  std::vector<Shape_V1_0> basic_tile_shape_backward;
+  uint8_t uni_tiling_status = 0;
+};
+
+struct TileTensorInfo_V1_0 {
+  uint64_t memhdl = 0;
+  Shape_V1_0 shape;    // the tile's extent
+  Shape_V1_0 pitch;    // the extent of its storage
+  Offset_V1_0 offset;  // its position inside the storage
+  PadInfo_V1_0 padding;
+  bool backendpad = false;
+  Shape_V1_0 src_shape;
+  uint64_t src_memhdl = 0;
+  Offset_V1_0 src_offset;
+};
+
+struct TileJob_V1_0 {
+  std::vector<TileTensorInfo_V1_0> inputs;
+  std::vector<TileTensorInfo_V1_0> outputs;
+  std::vector<uint32_t> vec_tile_id;
+  std::vector<uint32_t> vec_tile_cnt;
+  int32_t tile_direction = -1;
+};
+
+std::ostream& operator<<(std::ostream&, const Shape_V1_0&);
+std::ostream& operator<<(std::ostream&, const Offset_V1_0&);
+std::ostream& operator<<(std::ostream&, const PadInfo_V1_0&);
+std::ostream& operator<<(std::ostream&, const FilterOpConfig_V1_0&);
+std::ostream& operator<<(std::ostream&, const QuantParams_V1_0&);
+std::ostream& operator<<(std::ostream&, const Tensor_V1_0&);
+std::ostream& operator<<(std::ostream&, const TileInfo_V1_0&);
+std::ostream& operator<<(std::ostream&, const TileTensorInfo_V1_0&);
+std::ostream& operator<<(std::ostream&, const TileJob_V1_0&);
+std::ostream& operator<<(std::ostream&, const FusionInfo_V1_0&);
+std::ostream& operator<<(std::ostream&, const ZelkOpInfo_V1_0&);
+
+}  // namespace V1_0
+
+namespace V2_0 {
+
+struct Shape_V2_0 : V1_0::Shape_V1_0 {};
+struct Offset_V2_0 : V1_0::Offset_V1_0 {};
+struct PadInfo_V2_0 : V1_0::PadInfo_V1_0 {};
+struct FilterOpConfig_V2_0 : V1_0::FilterOpConfig_V1_0 {};
+struct QuantParams_V2_0 : V1_0::QuantParams_V1_0 {};
+
+struct Tensor_V2_0 : V1_0::Tensor_V1_0 {
+  Shape_V2_0 shape;
+  QuantParams_V2_0 quant_params;
+  Shape_V2_0 original_shape;  // kDynamicDimension marks a dynamic shape
+  bool dynamic_pitch = false;
+};
+
+struct ZelkOpInfo_V2_0 : V1_0::ZelkOpInfo_V1_0 {
+  std::vector<TiledLayerInfoBase*> tiled_layer_info;
+  std::vector<Tensor_V2_0> inputs;
+  std::vector<Tensor_V2_0> outputs;
+  bool reserved_flag = false;
+};
+
+struct FusionInfo_V2_0 : V1_0::FusionInfo_V1_0 {};
+
+struct TileInfo_V2_0 : V1_0::TileInfo_V1_0 {
+  std::vector<Shape_V2_0> basic_tile_shape;
+  std::vector<Shape_V2_0> basic_tile_shape_backward;
+  PadInfo_V2_0 padinfo;
+};
+
+struct TileTensorInfo_V2_0 : V1_0::TileTensorInfo_V1_0 {
+  Shape_V2_0 shape;
+  Shape_V2_0 pitch;
+  Offset_V2_0 offset;
+  PadInfo_V2_0 padding;
+  Shape_V2_0 src_shape;
+  Offset_V2_0 src_offset;
+  uint64_t shapeinfo_memhdl = 0;
+};
+
+struct TileJob_V2_0 : V1_0::TileJob_V1_0 {
+  std::vector<TileTensorInfo_V2_0> inputs;
+  std::vector<TileTensorInfo_V2_0> outputs;
+};
+
+// The device objects of one generation call, each an owning handle.
+struct OpenCLInfo_V2_0 {
+  cl::Context context;
+  cl::Device device;
+  cl::CommandQueue command_queue;
+  cl::BatchVLX batch;
+};
+
+std::ostream& operator<<(std::ostream&, const Shape_V2_0&);
+std::ostream& operator<<(std::ostream&, const Offset_V2_0&);
+std::ostream& operator<<(std::ostream&, const PadInfo_V2_0&);
+std::ostream& operator<<(std::ostream&, const FilterOpConfig_V2_0&);
+std::ostream& operator<<(std::ostream&, const QuantParams_V2_0&);
+std::ostream& operator<<(std::ostream&, const Tensor_V2_0&);
+std::ostream& operator<<(std::ostream&, const TileInfo_V2_0&);
+std::ostream& operator<<(std::ostream&, const TileTensorInfo_V2_0&);
+std::ostream& operator<<(std::ostream&, const TileJob_V2_0&);
+std::ostream& operator<<(std::ostream&, const FusionInfo_V2_0&);
+std::ostream& operator<<(std::ostream&, const ZelkOpInfo_V2_0&);
+
+}  // namespace V2_0
+
+// The version is part of each record's own name.
+using namespace V1_0;  // NOLINT(google-build-using-namespace)
+using namespace V2_0;  // NOLINT(google-build-using-namespace)
+
+using ShapeOffset = std::pair<Shape_V2_0, Offset_V2_0>;
+
+}  // namespace brivon::zelk::ops

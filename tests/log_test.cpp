@@ -1,0 +1,67 @@
+#include "framework/log.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "platform/android_log.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+class LogTest : public testing::Test {
+ protected:
+  LogTest() { zelk_platform::KeepLog(true); }
+  ~LogTest() override {
+    zelk_platform::KeepLog(false);
+    unsetenv("VLXNN_LOG_LEVEL");
+  }
+
+  static std::string Written() {
+    ZELK_LOG(DEBUG) << "d";
+    ZELK_LOG(INFO) << "i";
+    ZELK_LOG(WARNING) << "w";
+    ZELK_LOG(ERROR) << "e";
+    std::string lines;
+    for (const auto& line : zelk_platform::TakeLog()) {
+      EXPECT_EQ(line.tag, "hjx2_algo");
+      lines += std::to_string(line.priority) + line.text + ";";
+    }
+    return lines;
+  }
+};
+
+TEST_F(LogTest, LevelDecidesWhichSeveritiesAreWritten) {
+  const std::string all = "3DEBUG: d;4INFO: i;5WARNING: w;6ERROR: e;";
+  const std::string no_debug = "4INFO: i;5WARNING: w;6ERROR: e;";
+  unsetenv("VLXNN_LOG_LEVEL");
+  EXPECT_EQ(Written(), no_debug);
+  const std::pair<const char*, std::string> cases[] = {
+      {"0", all}, {"1", all}, {"2", no_debug}, {"4", "6ERROR: e;"}, {"6", ""},
+      {"10", ""}, {"9", ""},  {"off", ""},     {"-5", all},         {"", all},
+  };
+  for (const auto& [level, lines] : cases) {
+    setenv("VLXNN_LOG_LEVEL", level, 1);
+    EXPECT_EQ(Written(), lines) << "level '" << level << "'";
+  }
+}
+
+TEST_F(LogTest, NothingIsFormattedWhileTheSeverityIsOff) {
+  int formatted = 0;
+  auto text = [&] { return ++formatted; };
+  ZELK_LOG(DEBUG) << text();
+  EXPECT_EQ(formatted, 0);
+  ZELK_LOG(INFO) << text();
+  EXPECT_EQ(formatted, 1);
+}
+
+TEST_F(LogTest, FatalEndsTheProcessEvenWhenSilenced) {
+  zelk_platform::KeepLog(false);
+  EXPECT_DEATH(ZELK_LOG(FATAL) << "broken", "hjx2_algo: FATAL: broken");
+  setenv("VLXNN_LOG_LEVEL", "10", 1);
+  EXPECT_DEATH(ZELK_LOG(FATAL) << "broken", "^$");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops
