@@ -1,0 +1,49 @@
+// The option objects that an operator description points to.
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <utility>
+#include <vector>
+
+namespace brivon::zelk::ops {
+
+// EnumNamesX() is indexed by value and ended by a null entry; EnumName() and the printer give the
+// empty text for a value without a name.
+#define ZELK_VALUE(value) value,
+#define ZELK_ENUM(Name, ...)                 \
+  enum class Name : int32_t { __VA_ARGS__ }; \
+  const char* const* EnumNames##Name();      \
+  const char* EnumName(Name value);          \
+  std::ostream& operator<<(std::ostream&, Name);
+#include "zelk/builtin_enumerations.def"
+
+// Pairs of padding before and after, one for each padded dimension.
+struct Padding {
+  std::vector<std::pair<int, int>> pad_size;
+
+  void push_back(const std::pair<int, int>& pad) { pad_size.push_back(pad); }
+  bool operator==(const Padding&) const = default;
+};
+
+// The code tells the class of an object; nothing is virtual.
+struct BuiltinOptionsBase {
+  int32_t mOptionsType = 0;
+};
+
+#define ZELK_MEMBER(Type, name, ...) Type name{__VA_ARGS__};
+#define ZELK_CODE(name, value, ...) int32_t name = value;
+#define ZELK_OPTIONS(code, Class, ...)            \
+  struct Class : BuiltinOptionsBase {             \
+    static constexpr int32_t kOptionsType = code; \
+    Class() : BuiltinOptionsBase{kOptionsType} {} \
+    __VA_ARGS__                                   \
+  };
+#include "zelk/builtin_options.def"
+
+std::ostream& operator<<(std::ostream&, const Padding&);
+
+// Prints an object of any option class with its members, on one line.
+std::ostream& operator<<(std::ostream&, const BuiltinOptionsBase&);
+
+}  // namespace brivon::zelk::ops
