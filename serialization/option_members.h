@@ -22,6 +22,9 @@ struct OptionMembers;
 template <class Options>
 inline constexpr const auto& kOptionMembers = OptionMembers<Options>::kTuple;
 
+template <class Options>
+inline constexpr size_t kMemberCount = std::tuple_size_v<decltype(OptionMembers<Options>::kTuple)>;
+
 #define ZELK_MEMBER(Type, name, ...) OptionMember<Options, Type>{#name, &Options::name},
 #define ZELK_CODE(name, value, ...) \
   OptionMember<Options, int32_t>{#name, &Options::name, {__VA_ARGS__}},
@@ -37,8 +40,6 @@ inline constexpr const auto& kOptionMembers = OptionMembers<Options>::kTuple;
 template <class Visitor>
 bool VisitOptionsClass(int32_t options_type, Visitor&& visit) {
   switch (options_type) {
-#define ZELK_MEMBER(...)
-#define ZELK_CODE(...)
 #define ZELK_OPTIONS(code, Class, ...)  \
   case code:                            \
     visit(std::type_identity<Class>{}); \
