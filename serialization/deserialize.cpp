@@ -1,7 +1,7 @@
 #include <iostream>
 
 #include "serialization/option_tables.h"
-#include "serialization/serializer.h"
+#include "zelk/serializer.h"
 #include "serialization/wire.h"
 
 namespace brivon::zelk::ops::flatbuf {
