@@ -23,12 +23,14 @@ class DeviceRuntimeTest : public testing::Test {
               CL_SUCCESS);
     context = clCreateContext(nullptr, 1, &device, nullptr, nullptr, &status);
     queue = clCreateCommandQueue(context, device, 0, &status);
-    batch = clCreateBatchVLXJEXT_SYS(context, device, queue, nullptr, &status);
+    batch = static_cast<cl_batch_vlx>(
+        clCreateBatchVLXJEXT_SYS(context, device, queue, nullptr, &status));
     EXPECT_EQ(status, CL_SUCCESS);
   }
 
   ~DeviceRuntimeTest() override {
-    for (void* event : events) EXPECT_EQ(clReleaseBatchEventVLXJEXT_SYS(event), CL_SUCCESS);
+    for (cl_batch_event_vlx event : events)
+      EXPECT_EQ(clReleaseBatchEventVLXJEXT_SYS(event), CL_SUCCESS);
     for (cl_mem buffer : buffers) EXPECT_EQ(clReleaseMemObject(buffer), CL_SUCCESS);
     EXPECT_EQ(clReleaseBatchVLXJEXT_SYS(batch), CL_SUCCESS);
     EXPECT_EQ(clReleaseCommandQueue(queue), CL_SUCCESS);
@@ -68,13 +70,13 @@ class DeviceRuntimeTest : public testing::Test {
     return kernel;
   }
 
-  cl_int Launch(cl_kernel kernel, const char* name, const std::vector<void*>& waits = {}) {
+  cl_int Launch(cl_kernel kernel, const char* name,
+                const std::vector<cl_batch_event_vlx>& waits = {}) {
     std::size_t size = kMaxWorkGroupSize;
-    void* event = nullptr;
+    cl_batch_event_vlx event = nullptr;
     cl_int answer =
         clBatchNDRangeKernelVLXJEXT_SYS(batch, kernel, 1, nullptr, &size, &size, waits.size(),
-                                        waits.empty() ? nullptr : const_cast<void**>(waits.data()),
-                                        &event, const_cast<char*>(name));
+                                        waits.empty() ? nullptr : waits.data(), &event, name);
     EXPECT_EQ(answer == CL_SUCCESS, event != nullptr);
     if (event) events.push_back(event);
     return answer;
@@ -89,9 +91,9 @@ class DeviceRuntimeTest : public testing::Test {
   cl_device_id device = nullptr;
   cl_context context = nullptr;
   cl_command_queue queue = nullptr;
-  void* batch = nullptr;
+  cl_batch_vlx batch = nullptr;
   std::vector<cl_mem> buffers;
-  std::vector<void*> events;
+  std::vector<cl_batch_event_vlx> events;
 };
 
 TEST_F(DeviceRuntimeTest, LaunchesAreKeptWithTheirArguments) {
@@ -144,9 +146,10 @@ TEST_F(DeviceRuntimeTest, RefusesWhatADeviceCantDo) {
   EXPECT_EQ(Set(kernel, 1, 5), CL_SUCCESS);
   EXPECT_EQ(Launch(kernel, "argument 0 is missing"), CL_INVALID_KERNEL_ARGS);
   EXPECT_EQ(Set(kernel, 0, 5), CL_SUCCESS);
-  EXPECT_EQ(Launch(kernel, "not an event", {batch}), CL_INVALID_EVENT_WAIT_LIST);
+  EXPECT_EQ(Launch(kernel, "not an event", {reinterpret_cast<cl_batch_event_vlx>(batch)}),
+            CL_INVALID_EVENT_WAIT_LIST);
   std::size_t too_many = 2 * kMaxWorkGroupSize;
-  void* event = nullptr;
+  cl_batch_event_vlx event = nullptr;
   EXPECT_EQ(clBatchNDRangeKernelVLXJEXT_SYS(batch, kernel, 1, nullptr, &too_many, &too_many, 0,
                                             nullptr, &event, nullptr),
             CL_INVALID_WORK_GROUP_SIZE);
@@ -180,19 +183,16 @@ TEST_F(DeviceRuntimeTest, CopiesAndFillsMoveBytesInOrder) {
   Write(in, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
   events.resize(2);
   std::uint16_t pattern = 0xBBAA;
-  auto number = [](std::size_t value) { return reinterpret_cast<void*>(value); };
-  EXPECT_EQ(clBatchFillBufferVLXJEXT_SYS(batch, out, &pattern, number(2), number(4), number(6), 0,
-                                         nullptr, &events[0], nullptr),
-            CL_SUCCESS);
-  EXPECT_EQ(clBatchCopyBufferVLXJEXT_SYS(batch, in, out, number(12), number(8), number(4), 1,
-                                         &events[0], &events[1], const_cast<char*>("tail")),
-            CL_SUCCESS);
+  EXPECT_EQ(
+      clBatchFillBufferVLXJEXT_SYS(batch, out, &pattern, 2, 4, 6, 0, nullptr, &events[0], nullptr),
+      CL_SUCCESS);
+  EXPECT_EQ(
+      clBatchCopyBufferVLXJEXT_SYS(batch, in, out, 12, 8, 4, 1, &events[0], &events[1], "tail"),
+      CL_SUCCESS);
   EXPECT_EQ(Read(out, 16), (Bytes{0, 0, 0, 0, 0xAA, 0xBB, 0xAA, 0xBB, 12, 13, 14, 15, 0, 0, 0, 0}));
-  EXPECT_EQ(clBatchCopyBufferVLXJEXT_SYS(batch, in, out, number(12), number(8), number(5), 0,
-                                         nullptr, nullptr, nullptr),
+  EXPECT_EQ(clBatchCopyBufferVLXJEXT_SYS(batch, in, out, 12, 8, 5, 0, nullptr, nullptr, nullptr),
             CL_INVALID_VALUE);
-  EXPECT_EQ(clBatchCopyBufferVLXJEXT_SYS(batch, in, in, number(0), number(3), number(4), 0, nullptr,
-                                         nullptr, nullptr),
+  EXPECT_EQ(clBatchCopyBufferVLXJEXT_SYS(batch, in, in, 0, 3, 4, 0, nullptr, nullptr, nullptr),
             CL_MEM_COPY_OVERLAP);
   EXPECT_EQ(BatchText(batch),
             "fill out+4 6 bytes with aabb after 0\n"
@@ -221,9 +221,9 @@ TEST_F(DeviceRuntimeTest, RectanglesMoveBytesAndStayInsideTheirBuffers) {
     std::uint64_t pattern_size = 1;
   } fill{.out = out, .position = from, .region = region};
   events.resize(2);
-  EXPECT_EQ(clBatchCopyBufferAdvanceVLXJEXT_SYS(batch, 0x214E, &copy, 0, nullptr, &events[0],
-                                                const_cast<char*>("block")),
-            CL_SUCCESS);
+  EXPECT_EQ(
+      clBatchCopyBufferAdvanceVLXJEXT_SYS(batch, 0x214E, &copy, 0, nullptr, &events[0], "block"),
+      CL_SUCCESS);
   std::uint64_t corner[] = {2, 0, 1, 0}, pair[] = {2, 2, 1, 1};
   fill.position = corner;
   fill.region = pair;
@@ -233,7 +233,7 @@ TEST_F(DeviceRuntimeTest, RectanglesMoveBytesAndStayInsideTheirBuffers) {
   EXPECT_EQ(Read(out, 24), (Bytes{9,  10, 0,    0,    15, 16, 0,    0,    21, 22, 0, 0,  //
                                   39, 40, 0xEE, 0xEE, 45, 46, 0xEE, 0xEE, 51, 52, 0, 0}));
 
-  void* none = nullptr;
+  cl_batch_event_vlx none = nullptr;
   for (std::uint64_t& beyond : {std::ref(region[2]), std::ref(from[1]), std::ref(to[1])}) {
     beyond += 2;
     EXPECT_EQ(clBatchCopyBufferAdvanceVLXJEXT_SYS(batch, 0x214E, &copy, 0, nullptr, &none, nullptr),
