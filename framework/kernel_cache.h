@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 
 #include "kernel_binaries.h"
 #include "zelk/records.h"
@@ -21,6 +22,9 @@ struct DeviceProgram {
 // One program of the table, by the name of its array.
 #define ZELK_PROGRAM(array) \
   ::brivon::zelk::ops::DeviceProgram { #array, array, sizeof(array) }
+
+// The program of a family whose names follow a rule; none for a name that isn't in the table.
+DeviceProgram FindProgram(std::string_view name);
 
 using KernelCache = std::map<std::string, cl::Kernel>;
 

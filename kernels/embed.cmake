@@ -1,6 +1,7 @@
 # cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -P embed.cmake
 #
-# Writes kernels.S and kernel_binaries.h from programs.txt, whose lines read
+# Writes kernels.S, kernel_binaries.h and the sorted kernel_table.inc from programs.txt, whose lines
+# read
 #   NAME header|executable SIZE|- KERNEL...
 # NAME.bin of the folder is embedded as it is (a name in a namespace: its last part); a program
 # without a file becomes a stand-in of the given size.
@@ -10,6 +11,7 @@ set(smallest 612)
 set(assembly "#include \"stand_ins.inc\"\n")
 set(global "")
 set(operators "")
+set(table "")
 file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
 foreach(program IN LISTS programs)
   string(REGEX MATCH "^([^ ]+) ([^ ]+) ([^ ]+) (.+)$" matched "${program}")
@@ -25,6 +27,7 @@ foreach(program IN LISTS programs)
   else()
     set(declarations global)
     set(symbol "${name}")
+    list(APPEND table "{\"${name}\", ${name}, sizeof ${name}},\n")
   endif()
 
   set(file "${KERNEL_DIR}/${name}.bin")
@@ -46,3 +49,7 @@ file(WRITE "${OUT}/kernels.S" "${assembly}.section .note.GNU-stack,\"\",%progbit
 file(WRITE "${OUT}/kernel_binaries.h"
   "// Generated: every device program, with its size.\n#pragma once\n"
   "${global}\nnamespace brivon::zelk::ops {\n${operators}}  // namespace brivon::zelk::ops\n")
+
+list(SORT table)
+string(CONCAT table ${table})
+file(WRITE "${OUT}/kernel_table.inc" "${table}")

@@ -6,7 +6,7 @@ if(ZELK_KERNEL_DIR)
 endif()
 
 add_custom_command(
-  OUTPUT "${generated}/kernels.S" "${generated}/kernel_binaries.h"
+  OUTPUT "${generated}/kernels.S" "${generated}/kernel_binaries.h" "${generated}/kernel_table.inc"
   COMMAND "${CMAKE_COMMAND}" "-DKERNEL_DIR=${ZELK_KERNEL_DIR}" "-DOUT=${generated}"
           -P "${CMAKE_CURRENT_LIST_DIR}/embed.cmake"
   DEPENDS "${CMAKE_CURRENT_LIST_DIR}/embed.cmake" "${CMAKE_CURRENT_LIST_DIR}/programs.txt" ${real_programs}
@@ -14,4 +14,4 @@ add_custom_command(
 set_source_files_properties("${generated}/kernels.S" PROPERTIES
   OBJECT_DEPENDS "${CMAKE_CURRENT_LIST_DIR}/stand_ins.inc"
   INCLUDE_DIRECTORIES "${CMAKE_CURRENT_LIST_DIR}")
-set(zelk_kernel_sources "${generated}/kernels.S" "${generated}/kernel_binaries.h")
+set(zelk_kernel_sources "${generated}/kernels.S" "${generated}/kernel_binaries.h" "${generated}/kernel_table.inc")
