@@ -17,7 +17,8 @@ class KernelArgs {
   // Each returns the runtime's status, 0 when the argument was taken.
   template <class T>
   int Add(const T& value) {
-    static_assert(std::is_arithmetic_v<T>, "buffers go through AddBuffer");
+    static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>,
+                  "buffers go through AddBuffer");
     return Bind(sizeof value, &value);
   }
   // The buffer is one of the memory's own two. Memory of kind 0 has none to bind.

@@ -8,7 +8,7 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr DeviceProgram kPrograms[] = {
-    // by name
+// by name
 #include "kernel_table.inc"
 };
 
@@ -21,15 +21,13 @@ DeviceProgram FindProgram(std::string_view name) {
   return found != std::end(kPrograms) && found->name == name ? *found : DeviceProgram{};
 }
 
-cl::Kernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                            const std::string& kernel_name) {
-  return CreateKernelWithCLBinary(clinfo.context, clinfo.device,
-                                  reinterpret_cast<const char*>(program.bytes), program.size,
-                                  kernel_name);
-}
-
-cl::Kernel CreateEmptyKernel(const OpenCLInfo_V2_0& clinfo) {
-  return CreateKernelFrom(ZELK_PROGRAM(::empty_test_bin), clinfo, "empty");
+OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
+                                const std::string& kernel_name) {
+  const DeviceProgram used = program ? program : ZELK_PROGRAM(::empty_test_bin);
+  return {CreateKernelWithCLBinary(clinfo.context, clinfo.device,
+                                   reinterpret_cast<const char*>(used.bytes), used.size,
+                                   program ? kernel_name : "empty"),
+          !program};
 }
 
 }  // namespace brivon::zelk::ops

@@ -26,14 +26,18 @@ struct DeviceProgram {
 // The program of a family whose names follow a rule; none for a name that isn't in the table.
 DeviceProgram FindProgram(std::string_view name);
 
-using KernelCache = std::map<std::string, cl::Kernel>;
+// A kernel ready for its arguments; the empty one takes none, ever.
+struct OperatorKernel {
+  cl::Kernel kernel;
+  bool empty = false;
+};
 
-// Null only when the device runtime is missing; a program that the runtime refuses ends the
-// process.
-cl::Kernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                            const std::string& kernel_name);
+// An operator's kernels by a key that tells apart all that decides their choice.
+using KernelCache = std::map<std::string, OperatorKernel>;
 
-// Launched in place of a kernel that no program holds. It takes no arguments, ever.
-cl::Kernel CreateEmptyKernel(const OpenCLInfo_V2_0& clinfo);
+// The kernel of that name, or the empty kernel where there is no program. The handle is null only
+// when the device runtime is missing; a program that the runtime refuses ends the process.
+OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
+                                const std::string& kernel_name);
 
 }  // namespace brivon::zelk::ops

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "framework/log.h"
+
 namespace brivon::zelk::ops {
 
 uint32_t TileIndex(const TileJob_V2_0& job) {
@@ -22,6 +24,23 @@ uint32_t TileCount(const TileJob_V2_0& job) {
   return count;
 }
 
+bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name) {
+  if (job.inputs.size() < inputs || job.outputs.size() < outputs) {
+    ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
+                    << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+    return false;
+  }
+  const auto has_pitch = [](const TileTensorInfo_V2_0& operand) {
+    return operand.pitch.dims.size() >= operand.shape.dims.size();
+  };
+  if (!std::all_of(job.inputs.begin(), job.inputs.end(), has_pitch) ||
+      !std::all_of(job.outputs.begin(), job.outputs.end(), has_pitch)) {
+    ZELK_LOG(ERROR) << name << ": the tile job has an operand without a pitch for each dimension";
+    return false;
+  }
+  return true;
+}
+
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
   shape.NormalizeTo4D();
   return shape;
@@ -30,6 +49,45 @@ Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
 Offset_V2_0 FourDimensional(Offset_V2_0 offset) {
   offset.NormalizeTo4D();
   return offset;
+}
+
+MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
+                           const TileTensorInfo_V2_0& destination) {
+  constexpr uint64_t kLargestExtent = 0x7ffffffe;
+  const std::vector<uint32_t>&S = source.shape.dims, &P = source.pitch.dims;
+  const std::vector<uint32_t>&D = destination.shape.dims, &Q = destination.pitch.dims;
+  MergedTile tile;
+  std::vector<uint32_t>&s = tile.source_shape.dims, &p = tile.source_pitch.dims;
+  std::vector<uint32_t>&d = tile.destination_shape.dims, &q = tile.destination_pitch.dims;
+  const size_t rank = std::min({S.size(), P.size(), D.size(), Q.size()});
+  for (size_t j = rank; j-- > 0;) {
+    const size_t i = j + 1;
+    const bool dense = i < rank && P[i] == S[i] && Q[i] == P[i] && D[i] == Q[i];
+    if (dense && uint64_t{s.back()} * S[j] <= kLargestExtent) {
+      s.back() *= S[j];
+      p.back() *= P[j];
+      d.back() *= D[j];
+      q.back() *= Q[j];
+    } else {
+      s.push_back(S[j]);
+      p.push_back(P[j]);
+      d.push_back(D[j]);
+      q.push_back(Q[j]);
+    }
+  }
+  for (auto* list : {&s, &p, &d, &q}) std::reverse(list->begin(), list->end());
+  tile.rank = static_cast<uint8_t>(s.size());
+  return tile;
+}
+
+Extents4 InnermostFirst(const Shape_V2_0& shape) {
+  const std::vector<uint32_t> dims = FourDimensional(shape).dims;
+  return {dims[3], dims[2], dims[1], dims[0]};
+}
+
+Extents4 Strides(const Shape_V2_0& pitch) {
+  const Extents4 p = InnermostFirst(pitch);
+  return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
 }
 
 Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {

@@ -1,7 +1,9 @@
 // Where a tile lies, and how its operands relate to each other.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "zelk/records.h"
@@ -12,9 +14,30 @@ namespace brivon::zelk::ops {
 uint32_t TileIndex(const TileJob_V2_0& job);
 uint32_t TileCount(const TileJob_V2_0& job);
 
+// Whether the job has the operands that an operator reads, each with a pitch for every dimension;
+// an ERROR line in the operator's name says what is missing.
+bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
+
+// A tile with every dimension that is dense on both sides folded into its outer neighbour.
+struct MergedTile {
+  Shape_V2_0 source_shape;
+  Shape_V2_0 source_pitch;
+  Shape_V2_0 destination_shape;
+  Shape_V2_0 destination_pitch;
+  uint8_t rank = 0;
+};
+MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
+                           const TileTensorInfo_V2_0& destination);
+
+// Four entries, innermost first: what kernels take.
+using Extents4 = std::array<uint32_t, 4>;
+Extents4 InnermostFirst(const Shape_V2_0& shape);
+// The distance in elements between neighbours along each dimension.
+Extents4 Strides(const Shape_V2_0& pitch);
 
 // The four-dimensional shape that the inputs broadcast to.
 Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs);

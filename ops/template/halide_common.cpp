@@ -1,0 +1,266 @@
+#include "ops/template/halide_common.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+
+#include "framework/log.h"
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr int64_t kOne = int64_t{1} << 31;  // 1.0 as a fixed-point multiplier
+
+using Extents = std::array<uint32_t, 4>;
+
+Extents FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
+  Extents result;
+  result.fill(filler);
+  const size_t count = std::min<size_t>(values.size(), 4);
+  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
+  return result;
+}
+
+template <class Values>
+uint32_t Product(const Values& values) {
+  return std::accumulate(values.begin(), values.end(), uint32_t{1}, std::multiplies<>());
+}
+
+template <class Values>
+int64_t SignedProduct(const Values& values) {
+  return std::accumulate(
+      values.begin(), values.end(), int64_t{1},
+      [](int64_t product, uint32_t value) { return product * static_cast<int32_t>(value); });
+}
+
+// Operands of one side may differ only by being a single element.
+bool ShareOneLayout(const std::vector<TileTensorInfo_V2_0>& operands) {
+  const TileTensorInfo_V2_0* first = nullptr;
+  for (const TileTensorInfo_V2_0& operand : operands) {
+    if (Product(operand.shape.dims) == 1) continue;
+    if (first == nullptr) first = &operand;
+    if (operand.shape.dims != first->shape.dims || operand.pitch.dims != first->pitch.dims) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool IsContiguous(const TileJob_V2_0& job, const std::vector<TileExtents>& operands) {
+  return ShareOneLayout(job.inputs) && ShareOneLayout(job.outputs) &&
+         std::all_of(operands.begin(), operands.end(), [](const TileExtents& operand) {
+           return operand.offset == Extents{} && operand.shape == operand.pitch;
+         });
+}
+
+std::vector<TileExtents> AllExtents(const TileJob_V2_0& job) {
+  std::vector<TileExtents> operands;
+  operands.reserve(job.inputs.size() + job.outputs.size());
+  for (const TileTensorInfo_V2_0& input : job.inputs) operands.emplace_back(input);
+  for (const TileTensorInfo_V2_0& output : job.outputs) operands.emplace_back(output);
+  return operands;
+}
+
+void FlattenToOneDimension(std::vector<TileExtents>& operands) {
+  ZELK_LOG(DEBUG) << "ReshapeTileJob: reshape_to_1D";
+  for (TileExtents& operand : operands) {
+    operand.shape = {1, 1, 1, Product(operand.shape)};
+    operand.pitch = {1, 1, 1, Product(operand.pitch)};
+  }
+}
+
+void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row) {
+  ZELK_LOG(DEBUG) << "ReshapeTileJob: reshape_to_2D";
+  const auto rows = [row](const Extents& extents) { return row == 0 ? 0 : Product(extents) / row; };
+  for (TileExtents& operand : operands) {
+    operand.shape = {1, 1, rows(operand.shape), row};
+    operand.pitch = {1, 1, rows(operand.pitch), row};
+  }
+}
+
+// Writes the last `count` entries back; one that is cut away should be 1.
+void Cut(const TileExtents& extents, size_t count, const char* caller,
+         TileTensorInfo_V2_0& operand) {
+  const auto last = [count](const Extents& values) {
+    return std::vector<uint32_t>(
+        values.end() - static_cast<std::ptrdiff_t>(std::min<size_t>(count, 4)), values.end());
+  };
+  operand.shape.dims = last(extents.shape);
+  operand.pitch.dims = last(extents.pitch);
+  operand.offset.offsets = last(extents.offset);
+  if (SignedProduct(operand.shape.dims) != SignedProduct(extents.shape) ||
+      SignedProduct(operand.pitch.dims) != SignedProduct(extents.pitch)) {
+    ZELK_LOG(ERROR) << caller << ": can't be represent by specific dimension";
+  }
+}
+
+}  // namespace
+
+TileExtents::TileExtents(const TileTensorInfo_V2_0& operand)
+    : shape(FourEntries(operand.shape.dims, 1)),
+      pitch(FourEntries(operand.pitch.dims, 1)),
+      offset(FourEntries(operand.offset.offsets, 0)) {}
+
+bool HalideCommon::IsBroadcast(const ZelkOpInfo_V2_0& info, std::array<bool, 4>& input1Broadcast,
+                               std::array<bool, 4>& input2Broadcast) {
+  input1Broadcast.fill(false);
+  input2Broadcast.fill(false);
+  if (info.inputs.size() < 2) return false;
+  const Extents a = FourEntries(info.inputs[0].shape.dims, 1);
+  const Extents b = FourEntries(info.inputs[1].shape.dims, 1);
+  bool broadcasts = false;
+  for (size_t k = 0; k < 4; ++k) {
+    const size_t d = 3 - k;
+    if (a[d] == b[d]) continue;
+    input1Broadcast[k] = a[d] == 1;
+    input2Broadcast[k] = b[d] == 1;
+    broadcasts = broadcasts || input1Broadcast[k] || input2Broadcast[k];
+  }
+  return broadcasts;
+}
+
+bool HalideCommon::IsBroadcast(const ZelkOpInfo_V2_0& info) {
+  std::array<bool, 4> ignored1, ignored2;
+  return IsBroadcast(info, ignored1, ignored2);
+}
+
+bool HalideCommon::IsBroadcastAccessL2(const ZelkOpInfo_V2_0& info) {
+  if (info.outputs.empty() || !IsBroadcast(info)) return false;
+  constexpr int32_t kL1Bytes = 256000;
+  const auto elements = [](const Tensor_V2_0& tensor) {
+    return Product(FourEntries(tensor.shape.dims, 1));
+  };
+  const auto bytes = [&](const Tensor_V2_0& tensor) {
+    switch (tensor.type) {
+      case TensorDataType::Bool:
+      case TensorDataType::Int8:
+      case TensorDataType::UInt8:
+        return elements(tensor);
+      case TensorDataType::Float16:
+        return elements(tensor) * 2;
+      default:
+        return elements(tensor) * 4;
+    }
+  };
+  const auto input1 = static_cast<int32_t>(bytes(info.inputs[0]));
+  const auto input2 = static_cast<int32_t>(bytes(info.inputs[1]));
+  const auto output = static_cast<int32_t>(bytes(info.outputs[0]));
+  ZELK_LOG(DEBUG) << "[Halide] input1_size = " << input1;
+  ZELK_LOG(DEBUG) << "[Halide] input2_size = " << input2;
+  ZELK_LOG(DEBUG) << "[Halide] output_size = " << output;
+  return elements(info.inputs[0]) != 1 && elements(info.inputs[1]) != 1 &&
+         int64_t{input1} + input2 + output > kL1Bytes;
+}
+
+TileJob_V2_0 HalideCommon::LegalizeTileJob(const TileJob_V2_0& job,
+                                           const std::vector<size_t>& inputGroups,
+                                           const std::vector<size_t>& outputGroups) {
+  TileJob_V2_0 result = job;
+  for (size_t i = 0; i < result.inputs.size(); ++i) {
+    Cut(TileExtents(job.inputs[i]), inputGroups.at(i), "LegalizeTileJob", result.inputs[i]);
+  }
+  for (size_t i = 0; i < result.outputs.size(); ++i) {
+    Cut(TileExtents(job.outputs[i]), outputGroups.at(i), "LegalizeTileJob", result.outputs[i]);
+  }
+  return result;
+}
+
+TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
+                                          std::vector<std::vector<size_t>>& inputGroups,
+                                          std::vector<std::vector<size_t>>& outputGroups) {
+  std::vector<TileExtents> operands = AllExtents(job);
+  const auto same_length = [&](const std::vector<size_t>& group) {
+    return group.size() == inputGroups.front().size();
+  };
+  if (!inputGroups.empty() && !job.inputs.empty() &&
+      std::all_of(inputGroups.begin(), inputGroups.end(), same_length) &&
+      std::all_of(outputGroups.begin(), outputGroups.end(), same_length) &&
+      IsContiguous(job, operands)) {
+    const std::vector<size_t>& group = inputGroups.front();
+    const uint32_t elements = Product(operands.front().shape);
+    const uint32_t row = group.empty() ? 1 : static_cast<uint32_t>(group.back());
+    const bool divides = row == 0 ? elements == 0 : elements % row == 0;
+    if (group.size() >= 2 && elements % 2 == 0 && row != 1 && divides) {
+      FlattenToRows(operands, row);
+    } else {
+      FlattenToOneDimension(operands);
+    }
+  }
+  TileJob_V2_0 result = job;
+  const size_t inputs = result.inputs.size();
+  for (size_t i = 0; i < inputs; ++i) {
+    Cut(operands[i], inputGroups.at(i).size(), "ReshapeTileJob", result.inputs[i]);
+  }
+  for (size_t i = 0; i < result.outputs.size(); ++i) {
+    Cut(operands[inputs + i], outputGroups.at(i).size(), "ReshapeTileJob", result.outputs[i]);
+  }
+  return result;
+}
+
+std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job) {
+  std::vector<TileExtents> operands = AllExtents(job);
+  if (IsContiguous(job, operands)) FlattenToOneDimension(operands);
+  return operands;
+}
+
+void HalideCommon::QuantizeMultiplier(double multiplier, int* quantizedMultiplier, int* shift) {
+  *quantizedMultiplier = 0;
+  *shift = 0;
+  if (!std::isfinite(multiplier)) {
+    ZELK_LOG(ERROR) << "QuantizeMultiplier: q_fixed should be less than 1 << 31";
+    ZELK_LOG(ERROR) << "QuantizeMultiplier: q_fixed should be less than max value of int32";
+    return;
+  }
+  int exponent = 0;
+  int64_t fixed = std::llround(std::frexp(multiplier, &exponent) * static_cast<double>(kOne));
+  if (fixed == kOne) {
+    fixed /= 2;
+    ++exponent;
+  }
+  if (exponent < -31) return;  // too small to show
+  *quantizedMultiplier = static_cast<int>(fixed);
+  *shift = exponent;
+}
+
+void HalideCommon::QuantizeMultiplierSmallerThanOneExp(double multiplier, int* quantizedMultiplier,
+                                                       int* rightShift) {
+  if (multiplier <= 0 || multiplier >= 1) {
+    ZELK_LOG(ERROR)
+        << "QuantizeMultiplierSmallerThanOneExp: double_multiplier should be < 1.0 or > 0.0";
+  }
+  int exponent = 0;
+  QuantizeMultiplier(multiplier, quantizedMultiplier, &exponent);
+  if (exponent >= 1) {
+    ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOneExp: shift should be negative";
+  }
+  *rightShift = -exponent;
+}
+
+bool HalideCommon::QuantizeMultiplierSmallerThanOne(double multiplier, int* quantizedMultiplier,
+                                                    int* rightShift) {
+  *quantizedMultiplier = 0;
+  *rightShift = 0;
+  if (!(multiplier >= 0 && multiplier < 1)) {
+    ZELK_LOG(ERROR)
+        << "QuantizeMultiplierSmallerThanOne: double_multiplier should be < 1.0 or >= 0.0";
+  }
+  if (!std::isfinite(multiplier)) {
+    ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than 1 << 31";
+    return true;
+  }
+  if (multiplier == 0) return true;
+  int exponent = 0;
+  int64_t fixed = std::llround(std::frexp(multiplier, &exponent) * static_cast<double>(kOne));
+  if (fixed == kOne) {
+    fixed /= 2;
+    ++exponent;
+  }
+  if (exponent > 0) ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: shift should be positive";
+  *quantizedMultiplier = static_cast<int>(fixed);
+  *rightShift = -exponent;
+  return true;
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,56 @@
+// What the operators on generated kernels share: broadcast flags, flattened tiles, fixed-point
+// multipliers. Other operators use the multipliers too.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+// One tile operand in four dimensions, outermost first.
+struct TileExtents {
+  std::array<uint32_t, 4> shape;
+  std::array<uint32_t, 4> pitch;
+  std::array<uint32_t, 4> offset;
+
+  explicit TileExtents(const TileTensorInfo_V2_0& operand);
+};
+
+class HalideCommon {
+ public:
+  // Whether inputs 0 and 1 broadcast against each other, with flags for each dimension, innermost
+  // first: an input broadcasts where its size is 1 and the other's isn't.
+  static bool IsBroadcast(const ZelkOpInfo_V2_0& info, std::array<bool, 4>& input1Broadcast,
+                          std::array<bool, 4>& input2Broadcast);
+  static bool IsBroadcast(const ZelkOpInfo_V2_0& info);
+  // Whether broadcasting operands need more than the L1 memory holds.
+  static bool IsBroadcastAccessL2(const ZelkOpInfo_V2_0& info);
+
+  // The operands in four dimensions, cut to their last inputGroups[k] or outputGroups[k].
+  static TileJob_V2_0 LegalizeTileJob(const TileJob_V2_0& job,
+                                      const std::vector<size_t>& inputGroups,
+                                      const std::vector<size_t>& outputGroups);
+  // The same, with a contiguous tile flattened first: to one dimension, or to rows as long as the
+  // last entry of the first group list where that divides the tile.
+  static TileJob_V2_0 ReshapeTileJob(const TileJob_V2_0& job,
+                                     std::vector<std::vector<size_t>>& inputGroups,
+                                     std::vector<std::vector<size_t>>& outputGroups);
+  // ReshapeTileJob with lists of four ones, for callers that only read the extents: inputs, then
+  // outputs.
+  static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job);
+
+  // multiplier = quantizedMultiplier / 2^31 * 2^shift. Checks only write ERROR lines; a multiplier
+  // that isn't finite gives 0 and 0.
+  static void QuantizeMultiplier(double multiplier, int* quantizedMultiplier, int* shift);
+  // For multipliers between 0 and 1, with the shift to the right.
+  static void QuantizeMultiplierSmallerThanOneExp(double multiplier, int* quantizedMultiplier,
+                                                  int* rightShift);
+  static bool QuantizeMultiplierSmallerThanOne(double multiplier, int* quantizedMultiplier,
+                                               int* rightShift);
+};
+
+}  // namespace brivon::zelk::ops
