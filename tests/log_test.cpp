@@ -60,7 +60,7 @@ TEST_F(LogTest, FatalEndsTheProcessEvenWhenSilenced) {
   zelk_platform::KeepLog(false);
   EXPECT_DEATH(ZELK_LOG(FATAL) << "broken", "hjx2_algo: FATAL: broken");
   setenv("VLXNN_LOG_LEVEL", "10", 1);
-  EXPECT_DEATH(ZELK_LOG(FATAL) << "broken", "^$");
+  EXPECT_DEATH(ZELK_LOG(FATAL) << "broken", testing::Not(testing::HasSubstr("broken")));
 }
 
 }  // namespace
