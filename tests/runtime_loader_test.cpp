@@ -1,0 +1,217 @@
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <barrier>
+#include <map>
+#include <thread>
+
+#include "platform/device_config.h"
+#include "zelk/runtime_api.h"
+#include "zelk/runtime_control.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr char kRuntime[] = "libzelk_runtime.vlx.so";
+constexpr char kConfig[] = "libzelk_config.vlx.so";
+constexpr char kAbsent[] = "absent.so";
+
+struct Opened {
+  std::string file;
+  int mode;
+  bool operator==(const Opened&) const = default;
+};
+
+// What the library opened, and which files a device has in place of others.
+std::vector<Opened> opened;
+std::map<std::string, std::string> replaced;
+
+}  // namespace
+
+// Stands before the C library's, so that the library under test meets devices of every kind.
+// Whatever version of the runtime is asked for, it is the one there is.
+extern "C" void* dlopen(const char* file, int mode) {
+  static const auto real =
+      reinterpret_cast<void* (*)(const char*, int)>(dlsym(RTLD_NEXT, "dlopen"));
+  std::string name = file != nullptr ? file : "";
+  if (!name.starts_with("libzelk_")) return real(file, mode);
+  opened.push_back({name, mode});
+  if (name.starts_with("libzelk_runtime")) name = kRuntime;
+  if (auto found = replaced.find(name); found != replaced.end()) name = found->second;
+  return real(name.c_str(), mode);
+}
+
+namespace {
+
+template <class Call>
+std::string Errors(Call call) {
+  testing::internal::CaptureStderr();
+  call();
+  return testing::internal::GetCapturedStderr();
+}
+
+cl_int AskForPlatforms() {
+  cl_uint count = 0;
+  return clGetPlatformIDsJSTD_SYS(0, nullptr, &count) + static_cast<cl_int>(count);
+}
+
+class RuntimeLoaderTest : public testing::Test {
+ protected:
+  ~RuntimeLoaderTest() override {
+    CloseZELKRuntimeSO();
+    replaced.clear();
+    gb_fyb_dlopen_global = 0;
+    zelk_platform::SetConfigRecords({});
+  }
+
+  // The runtime file that a new load opens.
+  static std::string Load() {
+    CloseZELKRuntimeSO();
+    EXPECT_TRUE(ZELK_RUNTIME_APIExists());
+    return opened.back().file;
+  }
+};
+
+TEST_F(RuntimeLoaderTest, ADeviceWithoutRuntimeIsToldOnceInTheLoadersWords) {
+  if (!opened.empty()) GTEST_SKIP() << "needs a process that never opened a runtime";
+  replaced = {{kRuntime, kAbsent}, {kConfig, kAbsent}};
+  const auto loader_errors =
+      AllOf(HasSubstr("zelk_config_api error: dlopen failed! "),
+            HasSubstr("zelk_runtime_api error: dlopen libzelk_runtime.vlx.so "
+                      "failed! "));
+  const char unable[] = "unable to open function clGetPlatformIDs\n";
+  EXPECT_THAT(Errors([] { EXPECT_FALSE(ZELK_RUNTIME_APIExists()); }), loader_errors);
+  EXPECT_THAT(Errors([] { EXPECT_EQ(clFlushJSTD_SYS(nullptr), 0); }),
+              AllOf(loader_errors, Not(HasSubstr("unable"))));
+  EXPECT_THAT(Errors([] { EXPECT_EQ(AskForPlatforms(), 0); }),
+              AllOf(loader_errors, HasSubstr(unable)));
+  replaced.clear();
+  EXPECT_EQ(AskForPlatforms(), 1);
+}
+
+TEST_F(RuntimeLoaderTest, AClosedRuntimeIsNotCalledAgain) {
+  EXPECT_EQ(AskForPlatforms(), 1);
+  CloseZELKRuntimeSO();
+  CloseZELKRuntimeSO();
+  replaced[kRuntime] = kAbsent;
+  cl_int status = 5;
+  for (int call = 0; call < 2; ++call) {
+    EXPECT_THAT(Errors([&] { EXPECT_EQ(clCreateKernelJSTD_SYS(nullptr, "", &status), nullptr); }),
+                HasSubstr("zelk_runtime_api error: unable to open function clCreateKernel\n"));
+  }
+  EXPECT_EQ(status, 5);
+  EXPECT_EQ(AskForPlatforms(), 0);
+  replaced.clear();
+  EXPECT_EQ(AskForPlatforms(), 1);
+}
+
+TEST_F(RuntimeLoaderTest, TheHostChoosesWhoSeesTheRuntimesSymbols) {
+  gb_fyb_dlopen_global = 1;
+  Load();
+  EXPECT_EQ(opened.back(), (Opened{kRuntime, RTLD_LAZY | RTLD_GLOBAL}));
+  gb_fyb_dlopen_global = 0;
+  Load();
+  EXPECT_EQ(opened.back(), (Opened{kRuntime, RTLD_LAZY}));
+}
+
+TEST_F(RuntimeLoaderTest, TheConfigurationNamesTheRuntime) {
+  EXPECT_EQ(Load(), kRuntime);
+  zelk_platform::SetConfigRecords({{5, {}, "SW_LIB_VER_1"},
+                                   {5, {}, "SW_LIB_VER_2"},
+                                   {4, {}, "SW_LIB_VER_3"},
+                                   {5, {}, "SW_LIB_VE_4"}});
+  EXPECT_EQ(Load(), "libzelk_runtime_2.vlx.so");
+  zelk_platform::SetConfigRecords({{5, {}, "SW_LIB_VER"}});
+  EXPECT_EQ(Load(), kRuntime);
+
+  CloseZELKRuntimeSO();
+  replaced[kConfig] = "liblog.so";  // a library without the configuration's symbols
+  opened.clear();
+  EXPECT_EQ(Errors([] { EXPECT_FALSE(ZELK_RUNTIME_APIExists()); }),
+            "[operator()] cfgData_load() is NULL\n"
+            "zelk_runtime_api error: unexpexted zelk runtime library name \n");
+  EXPECT_EQ(Errors([] { EXPECT_EQ(SetZELKConfigChip("chip"), -1); }),
+            "[SetZELKConfigChip] setConfigChip() is NULL\n");
+  EXPECT_THAT(opened, ElementsAre(Opened{kConfig, RTLD_LAZY}));
+}
+
+TEST_F(RuntimeLoaderTest, ASetVersionNamesTheRuntimeOfTheNextLoad) {
+  auto set_versions = [] {  // in a process of its own: there is no way back to no version
+    const std::pair<int, const char*> versions[] = {{20, "libzelk_runtime_pub.vlx.so"},
+                                                    {25, "libzelk_runtime_25_pub.vlx.so"},
+                                                    {7, "libzelk_runtime_7.vlx.so"},
+                                                    {-3, "libzelk_runtime_-3.vlx.so"}};
+    AskForPlatforms();
+    for (const auto& [version, file] : versions) {
+      opened.clear();
+      EXPECT_EQ(SetZELKRuntimeVersion(version), 0);
+      EXPECT_EQ(AskForPlatforms(), 1);
+      EXPECT_THAT(opened, IsEmpty());
+      CloseZELKRuntimeSO();
+      EXPECT_EQ(AskForPlatforms(), 1);
+      EXPECT_THAT(opened, ElementsAre(Opened{file, RTLD_LAZY}));
+    }
+    EXPECT_EQ(SetZELKRuntimeVersion(0), -1);
+    EXPECT_EQ(Load(), "libzelk_runtime_-3.vlx.so");
+    std::exit(HasFailure());
+  };
+  EXPECT_EXIT(set_versions(), testing::ExitedWithCode(0),
+              "^zelk_runtime_api error: wrong zelk version 0!\n$");
+}
+
+TEST_F(RuntimeLoaderTest, TheConfigurationIsToldTheChip) {
+  EXPECT_EQ(SetZELKConfigChip("chip 1"), 0);
+  EXPECT_EQ(zelk_platform::ConfigChip(), "chip 1");
+  EXPECT_EQ(Errors([] { EXPECT_EQ(SetZELKConfigChip(""), -1); }),
+            "[SetZELKConfigChip] failed to setConfigChip()\n");
+  CloseZELKRuntimeSO();
+  replaced[kConfig] = kAbsent;
+  EXPECT_THAT(Errors([] { EXPECT_EQ(SetZELKConfigChip("chip 2"), -1); }),
+              HasSubstr("zelk_config_api error: dlopen failed! "));
+}
+
+TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {
+  constexpr int kThreads = 8;
+  std::barrier start(kThreads);
+  auto run = [&](auto body) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+      threads.emplace_back([&, i] {
+        start.arrive_and_wait();
+        body(i);
+      });
+    }
+  };
+  for (int round = 0; round < 20; ++round) {
+    CloseZELKRuntimeSO();
+    opened.clear();
+    run([](int) { EXPECT_EQ(AskForPlatforms(), 1); });
+    EXPECT_EQ(opened.size(), 2u);  // the configuration and the runtime
+  }
+  // The tests keep the runtime in memory, so here even a call may meet the close.
+  run([](int i) {
+    for (int call = 0; call < 100; ++call) {
+      switch (i) {
+        case 0:
+          CloseZELKRuntimeSO();
+          break;
+        case 1:
+          EXPECT_EQ(SetZELKConfigChip("chip"), 0);
+          break;
+        case 2:
+          EXPECT_TRUE(ZELK_RUNTIME_APIExists());
+          break;
+        default:
+          EXPECT_EQ(AskForPlatforms(), 1);
+      }
+    }
+  });
+}
+
+}  // namespace
