@@ -77,7 +77,10 @@ cl_int Append(const char* entry_point, void* batch, Waits waits, void** event, c
 
 std::string WorkSizeText(cl_uint dimensions, const size_t* sizes) {
   std::string text;
-  for (cl_uint i = 0; i < dimensions; ++i) text += (i ? "x" : "") + std::to_string(sizes[i]);
+  for (cl_uint i = 0; i < dimensions; ++i) {
+    if (i) text += 'x';
+    text += std::to_string(sizes[i]);
+  }
   return text;
 }
 
