@@ -182,8 +182,8 @@ cl_int clBatchNDRangeKernelVLX(void* batch, cl_kernel kernel, cl_uint dimensions
     Require(event != nullptr, CL_INVALID_VALUE);
     std::string line = "launch " + found->program->name + ":" + found->name + " " +
                        WorkSizeText(dimensions, global);
-    if (local) line += "/" + WorkSizeText(dimensions, local);
-    if (offset) line += " from " + WorkSizeText(dimensions, offset);
+    if (local) line.append("/").append(WorkSizeText(dimensions, local));
+    if (offset) line.append(" from ").append(WorkSizeText(dimensions, offset));
     return {line, ArgumentsText(*found)};
   });
 }
