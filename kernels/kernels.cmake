@@ -1,2 +1,17 @@
-# The device programs as one assembly file and a header that declares each with its size.
-set(zelk_kernel_sources "")
+# The device programs as one assembly file, and a header that declares each array with its size.
+set(generated "${PROJECT_BINARY_DIR}/generated")
+set(real_programs "")
+if(ZELK_KERNEL_DIR)
+  file(GLOB real_programs CONFIGURE_DEPENDS "${ZELK_KERNEL_DIR}/*.bin")
+endif()
+
+add_custom_command(
+  OUTPUT "${generated}/kernels.S" "${generated}/kernel_binaries.h" "${generated}/kernel_table.inc"
+  COMMAND "${CMAKE_COMMAND}" "-DKERNEL_DIR=${ZELK_KERNEL_DIR}" "-DOUT=${generated}"
+          -P "${CMAKE_CURRENT_LIST_DIR}/embed.cmake"
+  DEPENDS "${CMAKE_CURRENT_LIST_DIR}/embed.cmake" "${CMAKE_CURRENT_LIST_DIR}/programs.txt" ${real_programs}
+  COMMENT "Embedding the device programs" VERBATIM)
+set_source_files_properties("${generated}/kernels.S" PROPERTIES
+  OBJECT_DEPENDS "${CMAKE_CURRENT_LIST_DIR}/stand_ins.inc"
+  INCLUDE_DIRECTORIES "${CMAKE_CURRENT_LIST_DIR}")
+set(zelk_kernel_sources "${generated}/kernels.S" "${generated}/kernel_binaries.h" "${generated}/kernel_table.inc")

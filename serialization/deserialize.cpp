@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "serialization/option_tables.h"
-#include "serialization/serializer.h"
+#include "zelk/serializer.h"
 #include "serialization/wire.h"
 
 namespace brivon::zelk::ops::flatbuf {

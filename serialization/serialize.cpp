@@ -1,5 +1,5 @@
 #include "serialization/option_tables.h"
-#include "serialization/serializer.h"
+#include "zelk/serializer.h"
 #include "serialization/wire.h"
 
 namespace brivon::zelk::ops::flatbuf {

@@ -1,0 +1,15 @@
+# Installs what building and testing need and isn't there yet, on Debian 12. Sourced by the scripts
+# of the project; extra package names may be given.
+install_packages() {
+  local missing=() package
+  for package in g++ cmake ninja-build ccache flatbuffers-compiler libflatbuffers-dev \
+    nlohmann-json3-dev opencl-c-headers opencl-clhpp-headers libmbedtls-dev libgtest-dev \
+    libgmock-dev "$@"; do
+    dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+  local sudo=()
+  [ "$(id -u)" -eq 0 ] || sudo=(sudo)
+  "${sudo[@]}" apt-get update -qq
+  DEBIAN_FRONTEND=noninteractive "${sudo[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+}

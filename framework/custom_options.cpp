@@ -1,0 +1,38 @@
+#include "framework/custom_options.h"
+
+#include <limits>
+
+#include "framework/log.h"
+
+namespace brivon::zelk::ops {
+
+nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info) {
+  if (info.custom_option == nullptr || info.custom_option_size == 0) return nullptr;
+  nlohmann::json options = nlohmann::json::parse(info.custom_option, nullptr, false);
+  if (options.is_discarded()) {
+    ZELK_LOG(ERROR) << "Custom options of " << info.custom_opname
+                    << " are not well-formed JSON and are ignored";
+    return nullptr;
+  }
+  return options;
+}
+
+bool GetCustOpt(const nlohmann::json& options, const std::string& key, int& value) {
+  const auto member = options.find(key);
+  if (member == options.end() || !member->is_number_integer()) return false;
+  const auto number = member->get<double>();  // exact wherever the comparison matters
+  if (number < std::numeric_limits<int>::min() || number > std::numeric_limits<int>::max()) {
+    return false;
+  }
+  value = member->get<int>();
+  return true;
+}
+
+bool GetCustOpt(const nlohmann::json& options, const std::string& key, float& value) {
+  const auto member = options.find(key);
+  if (member == options.end() || !member->is_number()) return false;
+  value = member->get<float>();
+  return true;
+}
+
+}  // namespace brivon::zelk::ops

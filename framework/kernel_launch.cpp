@@ -1,0 +1,43 @@
+#include "framework/kernel_launch.h"
+
+#include <utility>
+
+namespace brivon::zelk::ops {
+namespace {
+
+template <class T>
+T DeviceNumber(const cl::Device& device, cl_device_info what) {
+  T value = 0;
+  clGetDeviceInfoJSTD_SYS(device(), what, sizeof value, &value, nullptr);
+  return value;
+}
+
+WorkSize WorkGroups(const cl::Device& device, size_t groups) {
+  const auto size = DeviceNumber<size_t>(device, CL_DEVICE_MAX_WORK_GROUP_SIZE);
+  return {1, {groups * size, 1, 1}, {size, 1, 1}};
+}
+
+}  // namespace
+
+WorkSize OneWorkGroup(const cl::Device& device) { return WorkGroups(device, 1); }
+
+WorkSize AllComputeUnits(const cl::Device& device) {
+  return WorkGroups(device, DeviceNumber<cl_uint>(device, CL_DEVICE_MAX_COMPUTE_UNITS));
+}
+
+int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
+                 const std::vector<cl::BatchEventVLX>* wait_events,
+                 std::vector<cl::BatchEventVLX>* events, const std::string& name) {
+  const bool waits = wait_events != nullptr && !wait_events->empty();
+  cl::BatchEventVLX event;
+  const int status = clBatchNDRangeKernelVLXJEXT_SYS(
+      clinfo.batch(), kernel(), work.dimensions, nullptr, work.global.data(), work.local.data(),
+      waits ? static_cast<cl_uint>(wait_events->size()) : 0,
+      waits ? &wait_events->front()() : nullptr, &event(), name.empty() ? nullptr : name.c_str());
+  if (status != CL_SUCCESS) return status;
+  if (event() == nullptr) return kLaunchWithoutEvent;
+  events->push_back(std::move(event));
+  return CL_SUCCESS;
+}
+
+}  // namespace brivon::zelk::ops

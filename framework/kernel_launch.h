@@ -1,0 +1,31 @@
+// Appending a kernel to the host's command batch.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <string>
+#include <vector>
+
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+struct WorkSize {
+  cl_uint dimensions;
+  std::array<size_t, 3> global;
+  std::array<size_t, 3> local;
+};
+
+WorkSize OneWorkGroup(const cl::Device& device);     // of the device's largest size
+WorkSize AllComputeUnits(const cl::Device& device);  // one such group for each unit
+
+// The status of a launch that the runtime took without handing out its event: it did not happen.
+inline constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
+
+// Appends the launch after the wait events and its event to `events`. Any status but 0 means that
+// nothing was appended. The runtime gets no name when the name is empty.
+int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
+                 const std::vector<cl::BatchEventVLX>* wait_events,
+                 std::vector<cl::BatchEventVLX>* events, const std::string& name);
+
+}  // namespace brivon::zelk::ops

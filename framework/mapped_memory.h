@@ -1,0 +1,36 @@
+// A memory object of the host, released on every path.
+#pragma once
+
+#include <utility>
+
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+class MappedMemory {
+ public:
+  MappedMemory() = default;
+  explicit MappedMemory(const MemoryObject& object) : object_(object) {}
+  // The start of the memory behind a handle; kind 0 without a host memory interface.
+  MappedMemory(HostMemoryInterface* memory, uint64_t memhdl)
+      : object_(memory == nullptr ? MemoryObject{} : memory->MapMemoryObject(memhdl, 0)) {}
+  MappedMemory(MappedMemory&& other) noexcept : object_(std::exchange(other.object_, {})) {}
+  MappedMemory& operator=(MappedMemory&& other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
+  ~MappedMemory();
+
+  MemoryType kind() const { return object_.memory_type; }
+  bool InL1() const { return kind() == kL1Memory; }
+  const MemoryObject& object() const { return object_; }
+  // Valid for every kind.
+  cl_mem general() const { return object_.global_mem; }
+  // The L1 buffer for memory in L1, otherwise the general one.
+  cl_mem placed() const { return InL1() ? object_.fast_mem : object_.global_mem; }
+
+ private:
+  MemoryObject object_;
+};
+
+}  // namespace brivon::zelk::ops

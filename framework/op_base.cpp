@@ -1,0 +1,115 @@
+#include "zelk/op_base.h"
+
+#include <algorithm>
+
+#include "framework/custom_options.h"
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+// The tiles of one side of an operator, told from those the host chose for the other side: whole
+// tensors when the host's tiles are whole, otherwise the host's first tile for each.
+std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
+                                     const std::vector<Tensor_V2_0>& given_tensors,
+                                     const std::vector<Tensor_V2_0>& other_tensors) {
+  bool whole = given.size() <= given_tensors.size();
+  for (size_t i = 0; whole && i < given.size(); ++i) {
+    whole = given[i].first.dims == given_tensors[i].shape.dims;
+  }
+  std::vector<ShapeOffset> result;
+  for (const Tensor_V2_0& tensor : other_tensors) {
+    if (whole) {
+      Offset_V2_0 origin;
+      origin.offsets.assign(tensor.shape.dims.size(), 0);
+      result.emplace_back(tensor.shape, origin);
+    } else {
+      result.push_back(given.front());
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+ZelkOpBase::ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+    : op_info(info), mem_delegate(std::move(delegate)) {
+  if (info.opcode == kCustomOpcode) custom_options = ParseCustomOptions(info);
+  fusion_info.op_info = info;
+}
+
+ZelkOpBase::~ZelkOpBase() {
+  mem_delegate.reset();
+  op_info.Clear();
+}
+
+void ZelkOpBase::Destroy(ZelkOpBase* op) {
+  if (op != nullptr) op->~ZelkOpBase();
+}
+
+std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
+  return FollowTiles(inputs, op_info.inputs, op_info.outputs);
+}
+
+std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
+  return FollowTiles(outputs, op_info.outputs, op_info.inputs);
+}
+
+void ZelkOpBase::SetLayerList(const std::vector<uint32_t>& layers) {
+  if (mem_delegate) mem_delegate->layer_list = layers;
+}
+
+std::string ZelkOpBase::GetJobName(const std::string& name, const TileJob_V2_0& job) const {
+  std::string text = name;
+  for (char& c : text) {
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  }
+  const uint32_t layer_id = mem_delegate ? mem_delegate->layer_id : 0;
+  return text + "_L" + std::to_string(layer_id) + "_Q" + std::to_string(TileIndex(job));
+}
+
+MemoryObject ZelkOpBase::GetMemoryObject(const TileTensorInfo_V2_0& operand,
+                                         unsigned long element_size) const {
+  HostMemoryInterface* memory = MemoryInterface();
+  if (memory == nullptr) return {};
+  const std::vector<uint32_t>& offsets = operand.offset.offsets;
+  const std::vector<uint32_t>& pitch = operand.pitch.dims;
+  int64_t byte_offset = 0;
+  for (size_t i = 0; i < offsets.size(); ++i) {
+    int64_t stride = static_cast<int64_t>(element_size);
+    for (size_t j = i + 1; j < pitch.size(); ++j) stride *= static_cast<int32_t>(pitch[j]);
+    byte_offset += static_cast<int32_t>(offsets[i]) * stride;
+  }
+  return memory->MapMemoryObject(operand.memhdl, static_cast<uint64_t>(byte_offset));
+}
+
+uint64_t ZelkOpBase::RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,
+                                   std::string name) {
+  HostMemoryInterface* memory = MemoryInterface();
+  if (memory == nullptr) return ~uint64_t{0};
+  const auto layer = static_cast<int32_t>(mem_delegate->layer_id);
+  std::pair<int32_t, int32_t> range(layer, layer);
+  const std::vector<uint32_t>& layers = mem_delegate->layer_list;
+  if (use_layer_range && !layers.empty()) {
+    range = {std::min(static_cast<int32_t>(layers.front()), layer),
+             std::max(static_cast<int32_t>(layers.back()), layer)};
+  }
+  return memory->AllocateMemory(mem_delegate->layer_id, size, range, type, mode, std::move(name),
+                                0);
+}
+
+bool ZelkOpBase::IsCustomOptionExist(const ZelkOpInfo_V2_0& info, const std::string& key) {
+  return ParseCustomOptions(info).contains(key);
+}
+
+template <>
+bool ZelkOpBase::GetCustomOption<bool>(const ZelkOpInfo_V2_0& info, const std::string& key,
+                                       bool& value) {
+  const nlohmann::json options = ParseCustomOptions(info);
+  const auto member = options.find(key);
+  if (member == options.end() || !member->is_boolean()) return false;
+  value = member->get<bool>();
+  return true;
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,23 @@
+// Words of the build-option text. Nothing compiles the text: it tells kernels apart in a cache.
+#pragma once
+
+#include <string>
+
+#include "framework/data_type.h"
+
+namespace brivon::zelk::ops {
+
+inline const char* AddressSpace(MemoryType kind) {
+  return kind == kL1Memory ? "__fast_global" : "__global";
+}
+
+// "uni_fast_global_short_ptr_t"
+inline std::string UniPointerType(MemoryType kind, const std::string& element) {
+  return (kind == kL1Memory ? "uni_fast_global_" : "uni_global_") + element + "_ptr_t";
+}
+
+inline std::string UniPointerType(MemoryType kind, TensorDataType type) {
+  return UniPointerType(kind, TensorTypeToCLDataType(type));
+}
+
+}  // namespace brivon::zelk::ops

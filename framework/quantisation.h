@@ -1,0 +1,29 @@
+// Quantisation parameters with sound defaults, and fixed-point helpers of the kernels that take
+// 16-bit multipliers or an input radius.
+#pragma once
+
+#include <cstdint>
+
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+inline float FirstScale(const Tensor_V2_0& tensor) {
+  return tensor.quant_params.scale.empty() ? 1.0f : tensor.quant_params.scale.front();
+}
+
+inline int32_t FirstZeroPoint(const Tensor_V2_0& tensor) {
+  return tensor.quant_params.zero_point.empty() ? 0 : tensor.quant_params.zero_point.front();
+}
+
+inline bool HasQuantisation(const Tensor_V2_0& tensor) {
+  return !tensor.quant_params.scale.empty() && !tensor.quant_params.zero_point.empty();
+}
+
+// The largest input magnitude that a fixed-point kernel accepts.
+int CalculateInputRadius(int integer_bits, int left_shift, int total_signed_bits);
+
+// Rounds a 32-bit fixed-point multiplier to 16 bits.
+void DownScaleInt32ToInt16Multiplier(int32_t multiplier, int16_t* result);
+
+}  // namespace brivon::zelk::ops

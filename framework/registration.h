@@ -1,0 +1,62 @@
+// The process-wide list of what the library can create. Each operator's source file adds its
+// entries while the library loads; afterwards the list is only read.
+#pragma once
+
+#include <new>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "framework/log.h"
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+struct OpContent {
+  int32_t opcode;
+  std::string version;
+  std::string name;  // of a custom operator, empty for every other
+  // Takes the delegate only when it creates the operator.
+  OperatorHandle (*creator)(const ZelkOpInfo_V2_0&, MemDelegateHandle&&, const OperatorAllocator&);
+  bool (*is_supported)(const ZelkOpInfo_V2_0&, std::string& reason);
+  bool (*is_activation_supported)(ActivationFunctionType);
+  bool (*is_dynamic_shape_supported)(const ZelkOpInfo_V2_0&);
+  bool (*is_high_addr_supported)(const ZelkOpInfo_V2_0&);
+
+  // The name only matters for custom operators.
+  bool Serves(int32_t wanted_opcode, std::string_view wanted_name) const {
+    return opcode == wanted_opcode && (opcode != kCustomOpcode || name == wanted_name);
+  }
+};
+
+class RegisterationTable {
+ public:
+  static std::vector<OpContent>& GetTable();
+  // Keeps the entry that is there when the pair of opcode and name is taken.
+  static void Add(OpContent content);
+};
+
+// The host's memory for an operator of this size; null after an ERROR line.
+void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t opcode);
+
+// One static object at namespace scope registers Op for one opcode, or one custom name.
+template <class Op>
+class ZelkOpRegistry {
+ public:
+  explicit ZelkOpRegistry(int opcode, std::string name = "") {
+    RegisterationTable::Add({opcode, "2_0", std::move(name), ZelkOpCreator, Op::IsSupported,
+                             Op::IsActivationSupported, Op::IsDynamicShapeSupported,
+                             Op::IsHighAddrSupported});
+  }
+
+  static OperatorHandle ZelkOpCreator(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
+                                      const OperatorAllocator& allocator) {
+    ZELK_LOG(DEBUG) << "[OP_INTERFACE][Create OP] opcode=" << info.opcode;
+    void* memory = AllocateOperator(allocator, sizeof(Op), info.opcode);
+    Op* op = memory == nullptr ? nullptr : ::new (memory) Op(info, std::move(delegate));
+    return {op, ZelkOpBase::Destroy};
+  }
+};
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,82 @@
+#include "framework/support_check.h"
+
+#include <algorithm>
+
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+
+bool SupportCheck::InputCount(size_t count) {
+  return Require(info_.inputs.size() == count, "Input number(", info_.inputs.size(),
+                 ") is not supported!");
+}
+
+bool SupportCheck::OutputCount(size_t count) {
+  return Require(info_.outputs.size() == count, "Output number(", info_.outputs.size(),
+                 ") is not supported!");
+}
+
+bool SupportCheck::InputRank(size_t i, size_t lowest, size_t highest) {
+  return Rank("Input", info_.inputs[i], lowest, highest);
+}
+
+bool SupportCheck::OutputRank(size_t i, size_t lowest, size_t highest) {
+  return Rank("Output", info_.outputs[i], lowest, highest);
+}
+
+bool SupportCheck::InputType(size_t i, TypeSet allowed) {
+  return Type("Input", info_.inputs[i], allowed);
+}
+
+bool SupportCheck::OutputType(size_t i, TypeSet allowed) {
+  return Type("Output", info_.outputs[i], allowed);
+}
+
+bool SupportCheck::InputDimensions(size_t i, int32_t largest) {
+  return Dimensions("Input", i, info_.inputs[i], largest);
+}
+
+bool SupportCheck::OutputDimensions(size_t i, int32_t largest) {
+  return Dimensions("Output", i, info_.outputs[i], largest);
+}
+
+bool SupportCheck::BroadcastRule() {
+  const std::vector<uint32_t>& output = info_.outputs[0].shape.dims;
+  size_t rank = 0;
+  for (const Tensor_V2_0& input : info_.inputs) rank = std::max(rank, input.shape.dims.size());
+  if (!Require(FourDimensional(info_.outputs[0].shape).dims == BroadcastShape(info_.inputs).dims &&
+                   output.size() == rank,
+               "Output shape does not follow the rule of brroadcast!")) {
+    return false;
+  }
+  return Require(IsBroadcastOrNot(info_) || std::all_of(info_.inputs.begin(), info_.inputs.end(),
+                                                        [&](const Tensor_V2_0& input) {
+                                                          return input.shape.dims == output;
+                                                        }),
+                 "Input shape does not follow the rule of brroadcast!");
+}
+
+bool SupportCheck::Rank(const char* side, const Tensor_V2_0& tensor, size_t lowest,
+                        size_t highest) {
+  const size_t rank = tensor.shape.dims.size();
+  return Require(rank >= lowest && rank <= highest, side, " shape dimension(", rank,
+                 ") is not supported!");
+}
+
+bool SupportCheck::Type(const char* side, const Tensor_V2_0& tensor, TypeSet allowed) {
+  return Require(allowed.Has(tensor.type), side, " data type(", TensorTypeToString(tensor.type),
+                 ") is not supported!");
+}
+
+bool SupportCheck::Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor,
+                              int32_t largest) {
+  for (size_t d = 0; d < tensor.shape.dims.size(); ++d) {
+    const auto value = static_cast<int32_t>(tensor.shape.dims[d]);
+    if (value == -1 || (value >= 1 && value <= largest)) continue;
+    return Refuse("Dim ", d, " of ", side, " ", i, "(", value, ") is not between ", 1, " and ",
+                  largest);
+  }
+  return true;
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,69 @@
+// The rules that many support checks share, with their reasons. An operator joins them with &&, so
+// that its own order stays visible:
+//
+//   SupportCheck check(info, reason);
+//   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && ...;
+#pragma once
+
+#include <cstddef>
+#include <sstream>
+#include <string>
+
+#include "framework/data_type.h"
+#include "framework/log.h"
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+class SupportCheck {
+ public:
+  static constexpr int32_t kLargestDimension = 131072;
+
+  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason) : info_(info), reason_(reason) {}
+
+  bool InputCount(size_t count);
+  bool OutputCount(size_t count);
+  bool InputRank(size_t i, size_t lowest = 1, size_t highest = 4);
+  bool OutputRank(size_t i, size_t lowest = 1, size_t highest = 4);
+  bool InputType(size_t i, TypeSet allowed);
+  bool OutputType(size_t i, TypeSet allowed);
+  // Every dimension is dynamic or lies between 1 and the largest.
+  bool InputDimensions(size_t i, int32_t largest = kLargestDimension);
+  bool OutputDimensions(size_t i, int32_t largest = kLargestDimension);
+  // Output 0 has the shape and rank that the inputs broadcast to.
+  bool BroadcastRule();
+
+  // A rule of the operator's own. The pieces make the reason, which is also logged; the quiet form
+  // only hands it back.
+  template <class... Pieces>
+  bool Require(bool holds, const Pieces&... pieces) {
+    return holds || Refuse(pieces...);
+  }
+  template <class... Pieces>
+  bool RequireQuietly(bool holds, const Pieces&... pieces) {
+    return holds || RefuseQuietly(pieces...);
+  }
+  template <class... Pieces>
+  bool Refuse(const Pieces&... pieces) {
+    RefuseQuietly(pieces...);
+    ZELK_LOG(DEBUG) << reason_;
+    return false;
+  }
+  template <class... Pieces>
+  bool RefuseQuietly(const Pieces&... pieces) {
+    std::ostringstream text;
+    (text << ... << pieces);
+    reason_ = text.str();
+    return false;
+  }
+
+ private:
+  bool Rank(const char* side, const Tensor_V2_0& tensor, size_t lowest, size_t highest);
+  bool Type(const char* side, const Tensor_V2_0& tensor, TypeSet allowed);
+  bool Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t largest);
+
+  const ZelkOpInfo_V2_0& info_;
+  std::string& reason_;
+};
+
+}  // namespace brivon::zelk::ops

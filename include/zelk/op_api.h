@@ -1,0 +1,28 @@
+// The first-version interface: a host that shares the library's C++ records lists the operators,
+// asks what they support and creates them.
+#pragma once
+
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "zelk/op_base.h"
+
+extern "C" {
+
+// Takes the delegate and replaces the operator only when one is created.
+void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
+                  const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
+                  brivon::zelk::ops::MemDelegateHandle* delegate,
+                  brivon::zelk::ops::OperatorHandle* op,
+                  const brivon::zelk::ops::OperatorAllocator& allocator);
+
+// Appends opcode, custom name and version of every registration.
+void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list);
+
+bool IsSupportedOp(const brivon::zelk::ops::ZelkOpInfo_V2_0& info, std::string& reason);
+bool IsActivationSupported(const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
+                           brivon::zelk::ops::ActivationFunctionType activation);
+bool IsDynamicShapeSupported(const brivon::zelk::ops::ZelkOpInfo_V2_0& info);
+
+}  // extern "C"

@@ -1,0 +1,55 @@
+# cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -P embed.cmake
+#
+# Writes kernels.S, kernel_binaries.h and the sorted kernel_table.inc from programs.txt, whose lines
+# read
+#   NAME header|executable SIZE|- KERNEL...
+# NAME.bin of the folder is embedded as it is (a name in a namespace: its last part); a program
+# without a file becomes a stand-in of the given size.
+cmake_policy(VERSION 3.25)
+set(smallest 612)
+
+set(assembly "#include \"stand_ins.inc\"\n")
+set(global "")
+set(operators "")
+set(table "")
+file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
+foreach(program IN LISTS programs)
+  string(REGEX MATCH "^([^ ]+) ([^ ]+) ([^ ]+) (.+)$" matched "${program}")
+  set(name "${CMAKE_MATCH_1}")
+  set(kind "${CMAKE_MATCH_2}")
+  set(size "${CMAKE_MATCH_3}")
+  set(kernels "${CMAKE_MATCH_4}")
+  if(name MATCHES "^brivon::zelk::ops::(.+)$")
+    set(name "${CMAKE_MATCH_1}")
+    set(declarations operators)
+    string(LENGTH "${name}" length)
+    set(symbol "_ZN6brivon4zelk3ops${length}${name}E")
+  else()
+    set(declarations global)
+    set(symbol "${name}")
+    list(APPEND table "{\"${name}\", ${name}, sizeof ${name}},\n")
+  endif()
+
+  set(file "${KERNEL_DIR}/${name}.bin")
+  if(KERNEL_DIR AND EXISTS "${file}")
+    file(SIZE "${file}" size)
+    string(APPEND assembly "real_program ${symbol}, ${size}, \"${file}\"\n")
+  else()
+    if(size STREQUAL "-")
+      set(size ${smallest})
+    endif()
+    string(MD5 tag "${name} ${kernels}")  # same body, same tag
+    string(SUBSTRING "${tag}" 0 16 tag)
+    string(APPEND assembly "${kind}_program ${symbol}, ${size}, 0x${tag}, \"stand-in ${name} ${kernels}\"\n")
+  endif()
+  string(APPEND ${declarations} "extern const unsigned char ${name}[${size}];\n")
+endforeach()
+
+file(WRITE "${OUT}/kernels.S" "${assembly}.section .note.GNU-stack,\"\",%progbits\n")
+file(WRITE "${OUT}/kernel_binaries.h"
+  "// Generated: every device program, with its size.\n#pragma once\n"
+  "${global}\nnamespace brivon::zelk::ops {\n${operators}}  // namespace brivon::zelk::ops\n")
+
+list(SORT table)
+string(CONCAT table ${table})
+file(WRITE "${OUT}/kernel_table.inc" "${table}")

@@ -1,0 +1,10 @@
+// Enciphered kernel sources, as hosts pass them in: the marker "VLXENCRYPT", the payload's length
+// in four bytes, little-endian, and the payload, enciphered with AES-128 in ECB mode.
+#pragma once
+
+// Whether the text starts with the marker.
+bool IsEncryptKernel(const unsigned char* source);
+bool IsEncryptKernel(const char* source);
+
+// The text of a marked source, to be released with free(); null after a message when there is none.
+unsigned char* DecryptKernel(const unsigned char* source);

@@ -1,0 +1,212 @@
+#include "tests/host.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstddef>
+#include <numeric>
+
+#include "platform/device_runtime.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+// Large enough for every element type.
+size_t StorageSize(const std::vector<uint32_t>& pitch) {
+  return std::accumulate(pitch.begin(), pitch.end(), size_t{8}, std::multiplies<>());
+}
+
+cl_mem SubBuffer(const cl::Buffer& buffer, size_t offset) {
+  if (buffer() == nullptr) return nullptr;
+  size_t size = 0;
+  clGetMemObjectInfo(buffer(), CL_MEM_SIZE, sizeof size, &size, nullptr);
+  const cl_buffer_region region{offset, size - offset};
+  cl_int status = CL_SUCCESS;
+  cl_mem result = clCreateSubBuffer(buffer(), CL_MEM_READ_WRITE, CL_BUFFER_CREATE_TYPE_REGION,
+                                    &region, &status);
+  EXPECT_EQ(status, CL_SUCCESS) << "an operator asked for memory outside its operand";
+  return result;
+}
+
+}  // namespace
+
+Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims) {
+  Tensor_V2_0 tensor;
+  tensor.type = type;
+  tensor.shape.dims = std::move(dims);
+  return tensor;
+}
+
+Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
+                       int32_t zero_point) {
+  Tensor_V2_0 tensor = MakeTensor(type, std::move(dims));
+  tensor.quant_params.scale = {scale};
+  tensor.quant_params.zero_point = {zero_point};
+  return tensor;
+}
+
+ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
+                         std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option) {
+  ZelkOpInfo_V2_0 info;
+  info.opcode = opcode;
+  info.inputs = std::move(inputs);
+  info.outputs = std::move(outputs);
+  info.option = option;
+  return info;
+}
+
+ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
+                               std::vector<Tensor_V2_0> outputs, const char* json) {
+  ZelkOpInfo_V2_0 info = Describe(kCustomOpcode, std::move(inputs), std::move(outputs));
+  info.custom_opname = name;
+  info.custom_option = json;
+  info.custom_option_size = json == nullptr ? 0 : static_cast<uint32_t>(std::strlen(json) + 1);
+  return info;
+}
+
+std::string Word(int32_t value) { return "u32 " + std::to_string(static_cast<uint32_t>(value)); }
+
+std::string Word(float value) { return Word(std::bit_cast<int32_t>(value)); }
+
+Host::Host() {
+  cl_platform_id platform = nullptr;
+  cl_device_id device = nullptr;
+  clGetPlatformIDs(1, &platform, nullptr);
+  clGetDeviceIDs(platform, CL_DEVICE_TYPE_ALL, 1, &device, nullptr);
+  clinfo_.device = cl::Device(device);
+  clinfo_.context = clCreateContext(nullptr, 1, &device, nullptr, nullptr, nullptr);
+  clinfo_.command_queue = clCreateCommandQueue(clinfo_.context(), device, 0, nullptr);
+  clinfo_.batch = static_cast<cl_batch_vlx>(clCreateBatchVLXJEXT_SYS(
+      clinfo_.context(), device, clinfo_.command_queue(), nullptr, nullptr));
+}
+
+Host::~Host() {
+  if (context_ != nullptr) OpApiV2_destroyContext(context_);
+  events.clear();
+  wait_events.clear();
+  memories_.clear();
+  clinfo_ = {};
+  EXPECT_EQ(zelk_platform::LiveObjects(), "");
+}
+
+std::string Host::Refusal(const ZelkOpInfo_V2_0& info) {
+  flatbuf::ZelkOpSerializer serializer;
+  char reason[256] = "no operator serves this";
+  return OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(info), reason, sizeof reason)
+             ? ""
+             : reason;
+}
+
+uint32_t Host::Create(const ZelkOpInfo_V2_0& info) {
+  MemDelegateHandle delegate(new MemDelegate{gives_memory ? this : nullptr, kLayer, {}},
+                             [](MemDelegate* d) { delete d; });
+  OperatorAllocator allocator = [this](unsigned long size) -> void* {
+    const size_t unit = sizeof(std::max_align_t);
+    return operator_memory_.emplace_back((size + unit - 1) / unit).data();
+  };
+  const uint32_t id = operator_count_++;
+  EXPECT_TRUE(OpApiV2_createZelkOp(static_cast<uint32_t>(info.opcode), info.custom_opname.c_str(),
+                                   serializer_.SerializeZelkOpInfo(info), &delegate, &context_, id,
+                                   &allocator));
+  EXPECT_TRUE(OpApiV2_initialize(context_, id));
+  return id;
+}
+
+FusionInfo_V2_0 Host::GetFusionInfo(uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(OpApiV2_getFusionInfo(context_, op, &buffer));
+  return serializer_.DeserializeFusionInfo(buffer);
+}
+
+TileInfo_V2_0 Host::GetTileInfo(uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(OpApiV2_getTileInfo(context_, op, &buffer));
+  return serializer_.DeserializeTileInfo(buffer);
+}
+
+std::vector<ShapeOffset> Host::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs,
+                                                    uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(OpApiV2_getOutputShapeOffset(context_, op, serializer_.SerializeShapeOffsets(inputs),
+                                           &buffer));
+  return serializer_.DeserializeShapeOffsets(buffer);
+}
+
+bool Host::RequestInternalMemory(const std::vector<Shape_V2_0>& inputs, uint32_t op) {
+  return OpApiV2_requestInternalMemory(context_, op, serializer_.SerializeShapes(inputs));
+}
+
+TileJob_V2_0 Host::MakeJob(const Tile& tile) {
+  TileJob_V2_0 job;
+  job.vec_tile_id = tile.id;
+  job.vec_tile_cnt = tile.count;
+  for (size_t i = 0; i < tile.inputs.size(); ++i) {
+    job.inputs.push_back(MakeOperand(tile.inputs[i], "in" + std::to_string(i)));
+  }
+  for (size_t i = 0; i < tile.outputs.size(); ++i) {
+    job.outputs.push_back(MakeOperand(tile.outputs[i], "out" + std::to_string(i)));
+  }
+  return job;
+}
+
+std::string Host::Generate(const Tile& tile, uint32_t op) { return Generate(MakeJob(tile), op); }
+
+std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
+  events.clear();
+  const bool answer = OpApiV2_genKernels(context_, op, serializer_.SerializeOpenCLInfo(clinfo_),
+                                         &wait_events, &events, serializer_.SerializeTileJob(job));
+  const std::string text = zelk_platform::BatchText(clinfo_.batch());
+  const std::string appended = text.substr(shown_);
+  shown_ = text.size();
+  EXPECT_TRUE(std::all_of(events.begin(), events.end(),
+                          [](const cl::BatchEventVLX& event) { return event() != nullptr; }));
+  return (answer ? "" : "refused") + appended;
+}
+
+uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size, std::pair<int32_t, int32_t>,
+                              MemoryType type, MemoryMode, std::string name, uint32_t) {
+  EXPECT_EQ(layer_id, kLayer);
+  requests += name + " " + std::to_string(type) + " " + std::to_string(size) + "\n";
+  return NewMemory(type == kL1 ? kL1 : kDram, static_cast<size_t>(size), name);
+}
+
+MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
+  if (memhdl >= memories_.size()) return {};
+  const Memory& memory = memories_[memhdl];
+  return {memory.kind, 0, 0, SubBuffer(memory.general, byte_offset),
+          SubBuffer(memory.fast, byte_offset)};
+}
+
+void* Host::AddProprietaryConstTensor(uint32_t layer_id, int32_t size, std::string name) {
+  EXPECT_EQ(layer_id, kLayer);
+  return constants.insert_or_assign(name, std::vector<unsigned char>(size)).first->second.data();
+}
+
+uint64_t Host::NewMemory(MemoryType kind, size_t size, const std::string& name) {
+  const auto buffer = [&](const std::string& buffer_name) {
+    cl::Buffer result(clCreateBuffer(clinfo_.context(), CL_MEM_READ_WRITE, size, nullptr, nullptr));
+    zelk_platform::NameBuffer(result(), buffer_name);
+    return result;
+  };
+  Memory memory{kind, {}, {}};
+  if (kind != kNoMemory) memory.general = buffer(name);
+  if (kind == kL1) memory.fast = buffer(name + ".fast");
+  memories_.push_back(std::move(memory));
+  return memories_.size() - 1;
+}
+
+TileTensorInfo_V2_0 Host::MakeOperand(const Operand& operand, const std::string& name) {
+  const auto origin_unless = [&](const std::vector<uint32_t>& offset) {
+    return offset.empty() ? std::vector<uint32_t>(operand.shape.size()) : offset;
+  };
+  TileTensorInfo_V2_0 info;
+  info.shape.dims = operand.shape;
+  info.pitch.dims = operand.pitch.empty() ? operand.shape : operand.pitch;
+  info.offset.offsets = origin_unless(operand.offset);
+  info.src_offset.offsets = origin_unless(operand.src_offset);
+  info.memhdl = NewMemory(operand.kind, StorageSize(info.pitch.dims), name);
+  return info;
+}
+
+}  // namespace brivon::zelk::ops::test

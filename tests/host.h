@@ -1,0 +1,114 @@
+// A host for operator tests. It drives operators through buffers, as a compiler does, on the device
+// runtime of platform/, and shows what they appended as text:
+//
+//   Host host;
+//   host.Create(Describe(47, {Float32({1, 8})}, {Float32({1, 8})}));
+//   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}}),
+//             "launch vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp 64/64 \"_L3_Q0\" after 0\n"
+//             "  buffer in0+0, buffer out0+0, ...\n");
+#pragma once
+
+#include <deque>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "zelk/op_api_v2.h"
+
+namespace brivon::zelk::ops::test {
+
+inline constexpr MemoryType kL1 = 1;
+inline constexpr MemoryType kL2 = 2;
+inline constexpr MemoryType kDram = 3;
+
+Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims);
+Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
+                       int32_t zero_point);
+
+// The option object and the custom-option text have to outlive the operator.
+ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
+                         std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option = nullptr);
+ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
+                               std::vector<Tensor_V2_0> outputs, const char* json = nullptr);
+
+struct Operand {
+  MemoryType kind;
+  std::vector<uint32_t> shape;
+  std::vector<uint32_t> pitch = {};       // the shape unless given
+  std::vector<uint32_t> offset = {};      // the origin unless given
+  std::vector<uint32_t> src_offset = {};  // the same
+};
+
+struct Tile {
+  std::vector<Operand> inputs;
+  std::vector<Operand> outputs;
+  std::vector<uint32_t> id = {0};
+  std::vector<uint32_t> count = {1};
+};
+
+// An argument of four bytes as the text of a batch shows it.
+std::string Word(int32_t value);
+std::string Word(float value);
+
+// Everything the operators took has to be given back when the host goes.
+class Host : private HostMemoryInterface {
+ public:
+  static constexpr uint32_t kLayer = 3;
+
+  Host();
+  ~Host() override;
+
+  // "" for a description that an operator supports, otherwise its reason.
+  static std::string Refusal(const ZelkOpInfo_V2_0& info);
+
+  // Creates and initialises an operator; the ids count from 0.
+  uint32_t Create(const ZelkOpInfo_V2_0& info);
+
+  FusionInfo_V2_0 GetFusionInfo(uint32_t op = 0);
+  TileInfo_V2_0 GetTileInfo(uint32_t op = 0);
+  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs,
+                                                uint32_t op = 0);
+  bool RequestInternalMemory(const std::vector<Shape_V2_0>& inputs, uint32_t op = 0);
+
+  // What the operator appended for a tile, "refused" in front when it answered false. Input i is
+  // called "in<i>" in the text, output i "out<i>"; the buffer for L1 alone adds ".fast".
+  std::string Generate(const Tile& tile, uint32_t op = 0);
+
+  // The job of a tile on newly made memory, for tests that change it before it is generated.
+  TileJob_V2_0 MakeJob(const Tile& tile);
+  std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
+
+  ZelkContext* context() { return context_; }
+
+  std::vector<cl::BatchEventVLX> wait_events;  // of the next tiles
+  std::vector<cl::BatchEventVLX> events;       // of the last tile
+  bool gives_memory = true;                    // whether operators get a host memory interface
+  std::string requests;                        // a line for each internal memory: "name kind size"
+  std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
+
+ private:
+  struct Memory {
+    MemoryType kind;
+    cl::Buffer general;
+    cl::Buffer fast;
+  };
+
+  uint64_t AllocateMemory(uint32_t layer_id, int32_t size, std::pair<int32_t, int32_t> layer_range,
+                          MemoryType type, MemoryMode mode, std::string name,
+                          uint32_t reserved) override;
+  MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) override;
+  void* AddProprietaryConstTensor(uint32_t layer_id, int32_t size, std::string name) override;
+
+  uint64_t NewMemory(MemoryType kind, size_t size, const std::string& name);
+  TileTensorInfo_V2_0 MakeOperand(const Operand& operand, const std::string& name);
+
+  flatbuf::ZelkOpSerializer serializer_;
+  OpenCLInfo_V2_0 clinfo_;
+  std::vector<Memory> memories_;
+  std::deque<std::vector<std::max_align_t>> operator_memory_;
+  ZelkContext* context_ = nullptr;
+  uint32_t operator_count_ = 0;
+  size_t shown_ = 0;  // of the batch's text
+};
+
+}  // namespace brivon::zelk::ops::test

@@ -1,0 +1,196 @@
+// Driving operators through buffers, on an operator of the test's own.
+#include "zelk/op_api_v2.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "framework/registration.h"
+#include "platform/android_log.h"
+#include "tests/host.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+constexpr int kOpcode = 30001;
+
+struct Layer : TiledLayerInfoBase {};
+Layer layer;
+
+// Shows in its answers what it was given.
+class Echo : public ZelkOpBase {
+ public:
+  Echo(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : ZelkOpBase(info, std::move(delegate)) {}
+  static bool IsSupported(const ZelkOpInfo_V2_0&, std::string& reason) {
+    reason = "twenty characters!!!";
+    return false;
+  }
+  static bool IsActivationSupported(ActivationFunctionType activation) {
+    return activation == ActivationFunctionType::RELU6;
+  }
+  static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0& info) {
+    return info.inputs.size() == 1;
+  }
+  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& s) override {
+    return {s[1], s[0]};
+  }
+  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override {
+    return shapes.size() == 1;
+  }
+  std::vector<std::unique_ptr<TiledLayerInfoBase>> GetTiledLayerInfo(
+      const std::vector<ShapeOffset>& tiles, bool flag) override {
+    layer.value0 = static_cast<int32_t>(tiles.size());
+    layer.value1 = flag;
+    std::vector<std::unique_ptr<TiledLayerInfoBase>> result;
+    result.emplace_back(&layer);
+    return result;
+  }
+  uint32_t GetComputeCycle(const TileJob_V2_0& job) override { return job.vec_tile_id.at(0); }
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>*,
+                  std::vector<cl::BatchEventVLX>*, const TileJob_V2_0& job) override {
+    return clinfo.batch() != nullptr && job.outputs.size() == 1;
+  }
+};
+const ZelkOpRegistry<Echo> registry(kOpcode);
+
+Shape_V2_0 MakeShape(std::vector<uint32_t> dims) { return {{std::move(dims)}}; }
+
+class OpApiV2Test : public testing::Test {
+ protected:
+  OpApiV2Test() { zelk_platform::KeepLog(true); }
+  ~OpApiV2Test() override { zelk_platform::KeepLog(false); }
+
+  static std::vector<std::string> Log() {
+    std::vector<std::string> lines;
+    for (const auto& line : zelk_platform::TakeLog()) lines.push_back(line.text);
+    return lines;
+  }
+
+  Host host_;
+  flatbuf::ZelkOpSerializer serializer_;
+};
+
+TEST_F(OpApiV2Test, VersionAndList) {
+  uint32_t version = 0;
+  OpApiV2_getVersion(&version);
+  EXPECT_EQ(version, 251205u);
+  flatbuf::ZelkOpSerializer* serializer = nullptr;
+  unsigned char* list = nullptr;
+  ASSERT_TRUE(OpApiV2_createOpSerializer(&serializer));
+  ASSERT_TRUE(OpApiV2_getZelkOpList(serializer, &list));
+  EXPECT_THAT(serializer->DeserializeOpList(list),
+              testing::Contains(std::make_tuple(kOpcode, "", "2_0")));
+  EXPECT_TRUE(OpApiV2_destroyOpSerializer(serializer));
+}
+
+TEST_F(OpApiV2Test, ReasonsAreCutToTheHostsBuffer) {
+  unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}));
+  char reason[9] = "????????";
+  EXPECT_FALSE(OpApiV2_isSupportedOpFn(info, reason, 0));
+  EXPECT_STREQ(reason, "????????");
+  EXPECT_FALSE(OpApiV2_isSupportedOpFn(info, reason, 8));
+  EXPECT_STREQ(reason, "twenty ");
+}
+
+TEST_F(OpApiV2Test, CapabilityQueriesReachTheOperator) {
+  unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {Tensor_V2_0{}}, {}));
+  unsigned char* unknown = serializer_.SerializeZelkOpInfo(Describe(31000, {Tensor_V2_0{}}, {}));
+  EXPECT_TRUE(OpApiV2_isActivationSupportedFn(info, 3));
+  EXPECT_FALSE(OpApiV2_isActivationSupportedFn(info, 1));
+  EXPECT_TRUE(OpApiV2_isDynamicShapeSupportedFn(info));
+  EXPECT_FALSE(OpApiV2_isHighAddrSupportedFn(info));
+  EXPECT_FALSE(OpApiV2_isDynamicShapeSupportedFn(unknown));
+}
+
+TEST_F(OpApiV2Test, PlanningCallsReachTheOperator) {
+  host_.Create(Describe(kOpcode, {MakeTensor(TensorDataType::Int8, {2, 3})}, {}));
+  ZelkContext* context = host_.context();
+  unsigned char* buffer = nullptr;
+
+  const std::vector<Shape_V2_0> shapes = {MakeShape({1}), MakeShape({2})};
+  unsigned char* two = serializer_.SerializeShapes(shapes);
+  ASSERT_TRUE(OpApiV2_getInputShapePreferPitch(context, 0, two, &buffer));
+  EXPECT_EQ(serializer_.DeserializeShapes(buffer)[0].dims, shapes[1].dims);
+  ASSERT_TRUE(OpApiV2_getOutputShapePreferPitch(context, 0, two, &buffer));
+  EXPECT_EQ(serializer_.DeserializeShapes(buffer)[0].dims, shapes[0].dims);
+  EXPECT_FALSE(host_.RequestInternalMemory(shapes));
+  EXPECT_TRUE(host_.RequestInternalMemory({shapes[0]}));
+
+  TileInfo_V2_0 tile_info;
+  tile_info.type = 2;
+  ASSERT_TRUE(OpApiV2_setTileInfo(context, 0, serializer_.SerializeTileInfo(tile_info)));
+  EXPECT_EQ(host_.GetTileInfo().type, 2);
+  EXPECT_TRUE(host_.GetFusionInfo().io_to_l1);
+
+  ASSERT_TRUE(OpApiV2_getZelkOpInfo(context, 0, &buffer));
+  ZelkOpInfo_V2_0 info = serializer_.DeserializeZelkOpInfo(buffer);
+  EXPECT_EQ(info.inputs.at(0).shape.DebugStr(), "2x3");
+
+  ASSERT_TRUE(OpApiV2_getTiledLayerInfo(context, 0, serializer_.SerializeShapeOffsets({{}, {}}),
+                                        true, &buffer));
+  EXPECT_EQ(layer.value0, 2);
+  EXPECT_EQ(layer.value1, 1);
+  std::vector<std::unique_ptr<TiledLayerInfoBase>> infos =
+      serializer_.DeserializeTiledLayerInfos(buffer);
+  EXPECT_EQ(infos.at(0).release(), &layer);
+
+  std::vector<uint32_t> layers = {1, 2};
+  EXPECT_TRUE(OpApiV2_setLayerList(context, 0, &layers));
+  const char* base_version = nullptr;
+  EXPECT_TRUE(OpApiV2_getOpBaseVersion(context, 0, &base_version));
+  EXPECT_STRNE(base_version, "");
+}
+
+TEST_F(OpApiV2Test, GenerationCallsReachTheOperator) {
+  host_.Create(Describe(kOpcode, {}, {}));
+  TileJob_V2_0 job;
+  job.vec_tile_id = {42};
+  uint32_t cycles = 0;
+  EXPECT_TRUE(
+      OpApiV2_getComputeCycle(host_.context(), 0, serializer_.SerializeTileJob(job), &cycles));
+  EXPECT_EQ(cycles, 42u);
+  EXPECT_EQ(host_.Generate(job), "refused");
+  job.outputs.resize(1);
+  EXPECT_EQ(host_.Generate(job), "");
+}
+
+TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {
+  OpApiV2_getVersion(nullptr);
+  EXPECT_FALSE(OpApiV2_getTileInfo(nullptr, 0, nullptr));
+  EXPECT_FALSE(OpApiV2_createZelkOp(0, nullptr, nullptr, nullptr, nullptr, 0, nullptr));
+  EXPECT_THAT(Log(),
+              testing::ElementsAre("ERROR: OpApiV2_getVersion fail. version is nullptr.",
+                                   "ERROR: OpApiV2_getTileInfo fail. zelkContextPtr is nullptr.",
+                                   "ERROR: OpApiV2_createZelkOp fail. name is nullptr."));
+}
+
+TEST_F(OpApiV2Test, AnOpcodeWithoutOperatorIsReportedAndItsIdStaysUnknown) {
+  ReshapeOptions reshape;
+  reshape.mNewShape = {1, 2};
+  ZelkContext* context = nullptr;
+  OperatorAllocator allocator = [](unsigned long) -> void* { return nullptr; };
+  unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(31000, {}, {}, &reshape));
+  EXPECT_TRUE(OpApiV2_createZelkOp(31000, "", info, nullptr, &context, 7, &allocator));
+  EXPECT_FALSE(OpApiV2_initialize(context, 7));
+  EXPECT_THAT(Log(),
+              testing::ElementsAre("ERROR: OpApiV2_createZelkOp: no operator serves opcode 31000 ",
+                                   "ERROR: OpApiV2_initialize fail. The context has no op 7."));
+  info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}, &reshape));
+  EXPECT_FALSE(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 7, &allocator));
+  EXPECT_TRUE(OpApiV2_destroyContext(context));
+}
+
+TEST_F(OpApiV2Test, ATakenIdKeepsItsOperator) {
+  host_.Create(Describe(kOpcode, {}, {}));
+  std::vector<std::max_align_t> memory(sizeof(Echo));
+  OperatorAllocator allocator = [&](unsigned long) { return memory.data(); };
+  ZelkContext* context = host_.context();
+  unsigned char* other = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {Tensor_V2_0{}}, {}));
+  EXPECT_TRUE(OpApiV2_createZelkOp(kOpcode, "", other, nullptr, &context, 0, &allocator));
+  unsigned char* buffer = nullptr;
+  ASSERT_TRUE(OpApiV2_getZelkOpInfo(context, 0, &buffer));
+  EXPECT_TRUE(serializer_.DeserializeZelkOpInfo(buffer).inputs.empty());
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test

@@ -1,0 +1,134 @@
+#include "zelk/records.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "zelk/builtin_options.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+template <class Record>
+std::string Text(const Record& record) {
+  std::ostringstream text;
+  text << record;
+  return text.str();
+}
+
+TEST(RecordsTest, NormalizeTo4DPadsOnTheLeftAndKeepsTheFirstFour) {
+  const std::pair<std::vector<uint32_t>, std::vector<uint32_t>> cases[] = {
+      {{}, {1, 1, 1, 1}},
+      {{7}, {1, 1, 1, 7}},
+      {{2, 3, 4}, {1, 2, 3, 4}},
+      {{2, 3, 4, 5, 6, 7}, {2, 3, 4, 5}},
+  };
+  for (const auto& [dims, expected] : cases) {
+    Shape_V2_0 shape{{dims}};
+    shape.NormalizeTo4D();
+    EXPECT_EQ(shape.dims, expected);
+  }
+  Offset_V2_0 offset{{{6}}};
+  offset.NormalizeTo4D();
+  EXPECT_EQ(offset.offsets, (std::vector<uint32_t>{0, 0, 0, 6}));
+}
+
+TEST(RecordsTest, DebugStrShowsDynamicDimensionsAsMinusOne) {
+  EXPECT_EQ((Shape_V2_0{{{1, 8, kDynamicDimension}}}).DebugStr(), "1x8x-1");
+  EXPECT_EQ(Shape_V2_0{}.DebugStr(), "");
+}
+
+TEST(RecordsTest, DescriptionText) {
+  Tensor_V2_0 input;
+  input.shape.dims = {1, 64};
+  input.original_shape.dims = {1, kDynamicDimension};
+  input.type = TensorDataType::Int8;
+  input.quant_params.scale = {0.5f, 1};
+  input.quant_params.zero_point = {-3};
+  SoftmaxOptions softmax;
+  ZelkOpInfo_V2_0 info;
+  info.opcode = 25;
+  info.inputs = {input};
+  info.option = &softmax;
+  EXPECT_EQ(Text(info),
+            "\n[SOFTMAX]\n"
+            "  .opcode = 25\n"
+            "  .custom_opname = \"\"\n"
+            "  .inputs[0]\n"
+            "      .shape = [ 1 64 ]\n"
+            "      .original_shape = [ 1 -1 ]\n"
+            "      .type = 2\n"
+            "      .lifetime = 0\n"
+            "      .quant_params = \n"
+            "          .per_channel_quant = 0\n"
+            "          .scale = 0.500000 1.000000\n"
+            "          .zero_point = -3\n"
+            "      .dynamic_pitch = 0\n"
+            "      # HasDynamicShape: 1\n"
+            "      # HasDynamicPitch: 0\n"
+            "  .option = 9      .mBeta = 1      .mAxis = 4294967295\n"
+            "  # IsDynamic: 1\n");
+}
+
+TEST(RecordsTest, CustomDescriptionTextShowsItsJsonAndNoOptionObject) {
+  AddOptions add;
+  ZelkOpInfo_V2_0 info;
+  info.opcode = kCustomOpcode;
+  info.custom_opname = "FILL";
+  info.option = &add;
+  info.custom_option = "{\"a\": 1}";
+  info.custom_option_size = 8;
+  EXPECT_EQ(Text(info),
+            "\n[CUSTOM]\n"
+            "  .opcode = 32\n"
+            "  .custom_opname = \"FILL\"\n"
+            "  .custom_option = {\"a\": 1}\n"
+            "  # IsDynamic: 0\n");
+}
+
+TEST(RecordsTest, TileInfoTextShowsTheFilterForTileTypeTwoOnly) {
+  TileInfo_V2_0 info;
+  info.basic_tile_shape = {Shape_V2_0{{{1, 2}}}};
+  info.padinfo.pad_size = {{0, 1}, {2, 3}};
+  const std::string rest =
+      "    .basic_tile_shape[0] = [ 1 2 ]\n"
+      "    .need_bepad = 0\n"
+      "    .padinfo = [[0,1][2,3]], mode=0, constant=0\n"
+      "    .io_shift = 256\n"
+      "    .fixed_tile = 0\n";
+  EXPECT_EQ(Text(info), "\n    .type = 0\n    .data_format = 0\n" + rest);
+  info.type = 2;
+  EXPECT_EQ(Text(info),
+            "\n    .type = 2\n    .data_format = 0\n    .filter_cfg = \n"
+            "        .stride_w = 1\n        .stride_h = 1\n"
+            "        .filter_w = 1\n        .filter_h = 1\n" +
+                rest);
+}
+
+TEST(RecordsTest, TileJobText) {
+  TileJob_V2_0 job;
+  job.vec_tile_id = {0, 1};
+  job.vec_tile_cnt = {1, 2};
+  job.inputs.resize(1);
+  job.inputs[0].memhdl = ~uint64_t{0};
+  job.inputs[0].offset.offsets = {4};
+  const std::string margin(16, ' ');
+  EXPECT_EQ(Text(job),
+            "\n            .vec_tile_id = [ 0 1]\n"
+            "            .vec_tile_cnt = [ 1 2]\n"
+            "            .tile_direction = -1\n"
+            "            .inputs[0] = " +
+                margin + ".memhdl = 18446744073709551615\n" +     //
+                margin + ".shape = [  ]\n" +                      //
+                margin + ".pitch = [  ]\n" +                      //
+                margin + ".offset = [ 4 ]\n" +                    //
+                margin + ".padding = [], mode=0, constant=0\n" +  //
+                margin + ".backendpad = 0\n" +                    //
+                margin + ".src_shape = [  ]\n" +                  //
+                margin + ".src_memhdl = 0\n" +                    //
+                margin + ".src_offset = [  ]\n" +                 //
+                margin + ".shapeinfo_memhdl = 0\n");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops
