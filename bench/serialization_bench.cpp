@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "ZelkSchema_generated.h"
-#include "serialization/serializer.h"
+#include "zelk/serializer.h"
 
 namespace brivon::zelk::ops::flatbuf {
 namespace {
