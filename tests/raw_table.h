@@ -56,6 +56,11 @@ class RawTable {
     return {text.begin(), text.end()};
   }
 
+  // Takes a field out of the buffer, here and in all tables that have the same fields.
+  void Remove(int slot) const {
+    std::memset(const_cast<unsigned char*>(Layout()) + slot, 0, sizeof(uint16_t));
+  }
+
   // Where the field's list or table begins.
   const unsigned char* Target(int slot) const {
     const unsigned char* field = Field(slot);
