@@ -246,17 +246,16 @@ TEST_F(SerializerTest, DecodedDeviceHandlesAreReferencesOfTheirOwn) {
 }
 
 TEST_F(SerializerTest, TheSameRecordGivesTheSameBytesWhateverCameBefore) {
-  TileInfo_V2_0 info = FullTileInfo();
-  info.basic_tile_shape = {Shape({1, 2, 3})};  // written first, so it ends the buffer
-  const auto bytes = [&] {
-    const unsigned char* buffer = serializer_.SerializeTileInfo(info);
-    const unsigned char* end = RawTable::Root(buffer).Table(20, 0).Target(6) + 4 * 4;
-    return std::string(buffer, end);
+  const auto bytes = [&](const Shape_V2_0& shape) {
+    const unsigned char* buffer = serializer_.SerializeShapes({shape});
+    const unsigned char* list = RawTable::Root(buffer).Table(6, 0).Target(6);
+    return std::string(buffer, list + 4 * (1 + shape.dims.size()));  // written first, so it is last
   };
-  const std::string first = bytes();
+  const Shape_V2_0 shapes[] = {Shape({1, 2}), Shape({1, 2, 3})};  // only one fills whole 8 bytes
+  const std::string first[] = {bytes(shapes[0]), bytes(shapes[1])};
   serializer_.SerializeTileJob(FullJob());
-  serializer_.SerializeOpList({{1, "odd", ""}});
-  EXPECT_EQ(bytes(), first);
+  EXPECT_EQ(bytes(shapes[0]), first[0]);
+  EXPECT_EQ(bytes(shapes[1]), first[1]);
 }
 
 }  // namespace
