@@ -77,7 +77,10 @@ cl_int Append(const char* entry_point, void* batch, Waits waits, void** event, c
 
 std::string WorkSizeText(cl_uint dimensions, const size_t* sizes) {
   std::string text;
-  for (cl_uint i = 0; i < dimensions; ++i) text += (i ? "x" : "") + std::to_string(sizes[i]);
+  for (cl_uint i = 0; i < dimensions; ++i) {
+    if (i) text += 'x';
+    text += std::to_string(sizes[i]);
+  }
   return text;
 }
 
@@ -179,8 +182,8 @@ cl_int clBatchNDRangeKernelVLX(void* batch, cl_kernel kernel, cl_uint dimensions
     Require(event != nullptr, CL_INVALID_VALUE);
     std::string line = "launch " + found->program->name + ":" + found->name + " " +
                        WorkSizeText(dimensions, global);
-    if (local) line += "/" + WorkSizeText(dimensions, local);
-    if (offset) line += " from " + WorkSizeText(dimensions, offset);
+    if (local) line.append("/").append(WorkSizeText(dimensions, local));
+    if (offset) line.append(" from ").append(WorkSizeText(dimensions, offset));
     return {line, ArgumentsText(*found)};
   });
 }

@@ -1,4 +1,7 @@
 // Programs and kernels of the device runtime.
+#include <cxxabi.h>
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -36,11 +39,26 @@ bool IsExecutable(const unsigned char* bytes, std::size_t size) {
          Read<std::uint16_t>(bytes, 16) == kExecutable && Read<std::uint16_t>(bytes, 18) == kRiscV;
 }
 
+// The name of the array that holds a program, without its namespace; "?" if it isn't exported.
+std::string ArrayName(const unsigned char* program) {
+  Dl_info info;
+  if (!dladdr(program, &info) || info.dli_saddr != program) return "?";
+  std::unique_ptr<char, decltype(&std::free)> readable(
+      abi::__cxa_demangle(info.dli_sname, nullptr, nullptr, nullptr), std::free);
+  std::string name = readable ? readable.get() : info.dli_sname;
+  return name.substr(name.rfind(':') + 1);
+}
+
 // A stand-in says behind its header: "stand-in", its name, its kernels. Others stay closed.
-void ReadBody(Program& program, const unsigned char* body, std::size_t size) {
-  std::istringstream words(std::string(body, std::find(body, body + size, '\0')));
+void ReadProgram(Program& program, const unsigned char* binary, std::size_t size,
+                 std::size_t header_size) {
+  const unsigned char* body = binary + header_size;
+  std::istringstream words(std::string(body, std::find(body, binary + size, '\0')));
   std::string word;
-  if (!(words >> word) || word != "stand-in") return;
+  if (!(words >> word) || word != "stand-in") {
+    program.name = ArrayName(binary);
+    return;
+  }
   words >> program.name;
   program.kernels.emplace();
   while (words >> word) program.kernels->push_back(word);
@@ -140,7 +158,7 @@ cl_program clCreateProgramWithBinary(cl_context context, cl_uint count, const cl
     bool sound = IsHeaderProgram(binaries[0], sizes[0]);
     if (binary_status) *binary_status = sound ? CL_SUCCESS : CL_INVALID_BINARY;
     Require(sound, CL_INVALID_BINARY);
-    ReadBody(*program, binaries[0] + kHeaderSize, sizes[0] - kHeaderSize);
+    ReadProgram(*program, binaries[0], sizes[0], kHeaderSize);
     return program;
   });
 }
@@ -213,7 +231,7 @@ cl_kernel ciCreateKernelWithBinaryVLX(cl_context context, cl_device_id device, c
     Find<Device>(device);
     Require(binary != nullptr, CL_INVALID_VALUE);
     Require(IsExecutable(binary, size), CL_INVALID_BINARY);
-    ReadBody(*program, binary + kElfHeaderSize, size - kElfHeaderSize);
+    ReadProgram(*program, binary, size, kElfHeaderSize);
     return MakeKernel(program, name);
   });
 }

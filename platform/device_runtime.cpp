@@ -37,11 +37,6 @@ void GiveList(void* handle, cl_uint entries, Handle* list, cl_uint* count) {
   if (count) *count = 1;
 }
 
-cl_event* MakeEvent(cl_event* out) {
-  if (out) *out = static_cast<cl_event>(Register(std::make_shared<Event>()));
-  return out;
-}
-
 }  // namespace
 
 extern "C" {
@@ -239,7 +234,7 @@ cl_int clEnqueueBatchVLX(void* queue, void* batch, cl_uint wait_count, const voi
     Find<Queue>(queue);
     Find<Batch>(batch);
     CheckWaits<Event>(wait_count, waits);
-    MakeEvent(event);
+    if (event) *event = static_cast<cl_event>(Register(std::make_shared<Event>()));
   });
 }
 

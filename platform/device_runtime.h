@@ -30,8 +30,8 @@ inline constexpr unsigned kComputeUnits = 4;
 //     region 200x1x1x1, from 80,0,0,0 pitch 400,400,0, to 0,0,0,0 pitch 200,200,0
 //   fill rectangle out+0 mode 2 with 00 "pad_L3_Q1" after 0
 //     region 3x2x1x1, at 5,0,0,0 pitch 8,64,64
-// A launch names its program ("?" for one that isn't a stand-in) and its kernel, global and local
-// size; a structure among the arguments shows its words: {1 2 3}. A missing job name is left out.
+// A launch names its program ("?" for one of the host's own) and its kernel, global and local size;
+// a structure among the arguments shows its words: {1 2 3}. A missing job name is left out.
 std::string BatchText(void* batch);
 
 // The name of a buffer in the text; its sub-buffers show it with their offset.

@@ -1,4 +1,5 @@
 #include <iostream>
+#include <utility>
 
 #include "serialization/option_tables.h"
 #include "zelk/serializer.h"
@@ -67,6 +68,17 @@ void Read(const ZelkSchema::Tensor* tensor, Tensor_V2_0& to) {
   to.dynamic_pitch = tensor->dynamic_pitch();
 }
 
+// Gives every field its default; the lists keep their storage for the next tile.
+void Reset(TileTensorInfo_V2_0& info) {
+  info.memhdl = info.src_memhdl = info.shapeinfo_memhdl = 0;
+  info.backendpad = false;
+  info.padding.mode = info.padding.constant = 0;
+  info.padding.pad_size.clear();
+  for (auto* list : {&info.shape.dims, &info.pitch.dims, &info.src_shape.dims, &info.offset.offsets,
+                     &info.src_offset.offsets})
+    list->clear();
+}
+
 void Read(const ZelkSchema::TileTensorInfo* info, TileTensorInfo_V2_0& to) {
   constexpr PartCheck has{"operator()"};
   const auto read_shape = [&](const char* path, const char* dims_path,
@@ -82,6 +94,7 @@ void Read(const ZelkSchema::TileTensorInfo* info, TileTensorInfo_V2_0& to) {
     return true;
   };
 
+  Reset(to);
   if (!has("flatInfo", info)) return;
   to.memhdl = info->memhdl();
   if (!read_shape("flatInfo->shape()", "flatInfo->shape()->dims()", info->shape(), to.shape) ||
@@ -244,19 +257,28 @@ std::vector<ShapeOffset> ZelkOpSerializer::DeserializeShapeOffsets(unsigned char
 }
 
 TileJob_V2_0 ZelkOpSerializer::DeserializeTileJob(unsigned char* buffer) {
-  constexpr PartCheck has{"DeserializeTileJob"};
   TileJob_V2_0 job;
+  DeserializeTileJob(buffer, job);
+  return job;
+}
+
+void ZelkOpSerializer::DeserializeTileJob(unsigned char* buffer, TileJob_V2_0& job) {
+  constexpr PartCheck has{"DeserializeTileJob"};
+  TileJob_V2_0 storage = std::exchange(job, {});  // each list returns when its turn comes
   const auto* root = Root<ZelkSchema::TileJob>(buffer);
-  if (!has("orc", root) || !has("orc->inputs()", root->inputs())) return job;
+  if (!has("orc", root) || !has("orc->inputs()", root->inputs())) return;
+  job.inputs.swap(storage.inputs);
   ReadAll(*root->inputs(), job.inputs);
-  if (!has("orc->outputs()", root->outputs())) return job;
+  if (!has("orc->outputs()", root->outputs())) return;
+  job.outputs.swap(storage.outputs);
   ReadAll(*root->outputs(), job.outputs);
-  if (!has("orc->vec_tile_id()", root->vec_tile_id())) return job;
+  if (!has("orc->vec_tile_id()", root->vec_tile_id())) return;
+  job.vec_tile_id.swap(storage.vec_tile_id);
   ReadVector(root->vec_tile_id(), job.vec_tile_id);
-  if (!has("orc->vec_tile_cnt()", root->vec_tile_cnt())) return job;
+  if (!has("orc->vec_tile_cnt()", root->vec_tile_cnt())) return;
+  job.vec_tile_cnt.swap(storage.vec_tile_cnt);
   ReadVector(root->vec_tile_cnt(), job.vec_tile_cnt);
   job.tile_direction = root->tile_direction();
-  return job;
 }
 
 std::vector<std::unique_ptr<TiledLayerInfoBase>> ZelkOpSerializer::DeserializeTiledLayerInfos(

@@ -54,7 +54,10 @@ const Table* TableAt(const TableVector<Table>& tables, flatbuffers::uoffset_t i)
 
 template <class Value, class Wire>
 void ReadVector(const flatbuffers::Vector<Wire>* from, std::vector<Value>& to) {
-  if (from) to.assign(from->begin(), from->end());
+  static_assert(FLATBUFFERS_LITTLEENDIAN && sizeof(Value) == sizeof(Wire));
+  if (!from) return;
+  const auto* values = reinterpret_cast<const Value*>(from->Data());
+  to.assign(values, values + from->size());
 }
 
 inline void ReadPads(const TableVector<ZelkSchema::PaddingPair>* from,

@@ -125,11 +125,34 @@ TEST_F(DeviceRuntimeTest, LaunchesAreKeptWithTheirArguments) {
             "launch empty_test_bin:empty 64/64 after 1\n");
 }
 
+// A program with the header of a real one.
+Bytes ProgramWith(std::string_view body) {
+  std::uint32_t size = 32 + body.size();
+  std::uint32_t header[8] = {0x04000011, size};
+  Bytes bytes(size);
+  std::memcpy(bytes.data(), header, 32);
+  std::memcpy(bytes.data() + 32, body.data(), body.size());
+  return bytes;
+}
+
+TEST_F(DeviceRuntimeTest, OnlyStandInsTellTheirKernels) {
+  Bytes closed = ProgramWith("\x13\x05"), open = ProgramWith("stand-in add_bin add add_4d");
+  EXPECT_EQ(MakeKernel(open.data(), open.size(), "add_"), nullptr);
+  EXPECT_EQ(status, CL_INVALID_KERNEL_NAME);
+  for (const Bytes* program : {&open, &closed}) {
+    cl_kernel kernel = MakeKernel(program->data(), program->size(), "add_4d");
+    Set(kernel, 0, 1);
+    EXPECT_EQ(Launch(kernel, nullptr), CL_SUCCESS);
+    EXPECT_EQ(clReleaseKernel(kernel), CL_SUCCESS);
+  }
+  EXPECT_EQ(BatchText(batch),
+            "launch add_bin:add_4d 64/64 after 0\n  u32 1\n"
+            "launch ?:add_4d 64/64 after 0\n  u32 1\n");
+}
+
 TEST_F(DeviceRuntimeTest, RefusesWhatADeviceCantDo) {
   const auto* binary = vlxapi_tile_exp_f32f32_l1_bin;
   std::size_t size = sizeof vlxapi_tile_exp_f32f32_l1_bin;
-  EXPECT_EQ(MakeKernel(binary, size, "vlxapi_tile_mul"), nullptr);
-  EXPECT_EQ(status, CL_INVALID_KERNEL_NAME);
   EXPECT_EQ(MakeKernel(binary, size - 4, "vlxapi_tile_exp"), nullptr);
   EXPECT_EQ(status, CL_INVALID_BINARY);
   EXPECT_EQ(MakeKernel(argmax_s8_bin, sizeof argmax_s8_bin, "kernel_entry"), nullptr);

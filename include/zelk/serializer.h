@@ -45,6 +45,8 @@ class ZelkOpSerializer {
 
   unsigned char* SerializeTileJob(const TileJob_V2_0& job);
   TileJob_V2_0 DeserializeTileJob(unsigned char* buffer);
+  // Replaces `job` and reuses its storage: a host sends one job for every tile, most of them alike.
+  void DeserializeTileJob(unsigned char* buffer, TileJob_V2_0& job);
 
   // The objects stay alive at the addresses in the buffer; whoever decodes them owns them.
   unsigned char* SerializeTiledLayerInfos(std::vector<std::unique_ptr<TiledLayerInfoBase>> infos);
