@@ -31,6 +31,12 @@ ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
 ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
                                std::vector<Tensor_V2_0> outputs, const char* json = nullptr);
 
+// The device of the platform's runtime, with an empty batch.
+OpenCLInfo_V2_0 OpenDevice();
+
+// The device of the platform's runtime, with an empty batch.
+OpenCLInfo_V2_0 OpenDevice();
+
 struct Operand {
   MemoryType kind;
   std::vector<uint32_t> shape;

@@ -7,7 +7,8 @@
 #include <thread>
 
 #include "platform/device_config.h"
-#include "zelk/runtime_api.h"
+#include "runtime/kernel_creation.h"
+#include "runtime/rectangle_copy.h"
 #include "zelk/runtime_control.h"
 
 namespace {
@@ -109,6 +110,26 @@ TEST_F(RuntimeLoaderTest, AClosedRuntimeIsNotCalledAgain) {
   EXPECT_EQ(AskForPlatforms(), 0);
   replaced.clear();
   EXPECT_EQ(AskForPlatforms(), 1);
+}
+
+TEST_F(RuntimeLoaderTest, WithoutARuntimeNothingIsTakenForDone) {
+  using namespace brivon::zelk::ops;
+  replaced[kRuntime] = kAbsent;
+  const OpenCLInfo_V2_0 clinfo;
+  EXPECT_EQ(CreateKernelWithCLBinary(clinfo.context, clinfo.device, "", 0, "kernel")(), nullptr);
+  EXPECT_EQ(CreateKernelWithBinary(clinfo.context, clinfo.device, "", 0, "kernel")(), nullptr);
+
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(CreateKernel(clinfo.context, clinfo.device, "", "", "kernel", false)(), nullptr);
+  MemoryObject memory;
+  std::vector<cl::BatchEventVLX> waits;
+  cl::BatchEventVLX event(reinterpret_cast<cl_batch_event_vlx>(&memory));
+  CopyRectVLX(clinfo.batch, memory, memory, waits, event, {{{4}}}, {{{0}}}, {{{4}}}, {{{0}}},
+              {{{4}}}, 1, "");
+  EXPECT_EQ(event(), nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "CreateKernel: Create program fail -2\n"
+            "CopyRectVLX fail: nothing was appended\n");
 }
 
 TEST_F(RuntimeLoaderTest, TheHostChoosesWhoSeesTheRuntimesSymbols) {
