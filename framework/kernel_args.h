@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 
+#include "framework/log.h"
 #include "framework/mapped_memory.h"
 
 namespace brivon::zelk::ops {
@@ -26,10 +28,18 @@ class KernelArgs {
     return memory.kind() == kNoMemory ? Keep(CL_INVALID_MEM_OBJECT) : Bind(sizeof buffer, &buffer);
   }
   int AddLocalMemory(size_t bytes) { return Bind(bytes, nullptr); }
+  template <class... Values>
+  void AddAll(const Values&... values) {
+    (Add(values), ...);
+  }
 
   int next_index() const { return index_; }
   // The statuses since the last call, joined: 0 when every argument was taken.
   int TakeStatus() { return std::exchange(status_, 0); }
+  // Ends the process with this text when one of those was refused.
+  void RequireTaken(std::string_view failure) {
+    if (const int status = TakeStatus()) ZELK_LOG(FATAL) << failure << ", err: " << status;
+  }
 
  private:
   int Bind(size_t size, const void* value) {

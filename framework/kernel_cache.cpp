@@ -1,6 +1,7 @@
 #include "framework/kernel_cache.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "runtime/kernel_creation.h"
 
@@ -28,6 +29,17 @@ OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V
                                    reinterpret_cast<const char*>(used.bytes), used.size,
                                    program ? kernel_name : "empty"),
           !program};
+}
+
+FoundKernel FindOrCreateKernel(KernelCache& cache, std::string options,
+                               const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
+                               const std::string& kernel_name) {
+  // Memories that share an option text may still need different programs.
+  if (program) options += program.name;
+  OperatorKernel& kernel = cache[std::move(options)];
+  const bool is_new = kernel.kernel() == nullptr;
+  if (is_new) kernel = CreateKernelFrom(program, clinfo, kernel_name);
+  return {kernel, is_new};
 }
 
 }  // namespace brivon::zelk::ops

@@ -40,4 +40,13 @@ using KernelCache = std::map<std::string, OperatorKernel>;
 OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
                                 const std::string& kernel_name);
 
+// The cached kernel for an option text and a program, made on first use.
+struct FoundKernel {
+  const OperatorKernel& kernel;
+  bool is_new;
+};
+FoundKernel FindOrCreateKernel(KernelCache& cache, std::string options,
+                               const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
+                               const std::string& kernel_name);
+
 }  // namespace brivon::zelk::ops

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "framework/log.h"
+
 namespace brivon::zelk::ops {
 namespace {
 
@@ -38,6 +40,13 @@ int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const 
   if (event() == nullptr) return kLaunchWithoutEvent;
   events->push_back(std::move(event));
   return CL_SUCCESS;
+}
+
+bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name) {
+  if (status == CL_SUCCESS) return true;
+  ZELK_LOG(ERROR) << operator_name << "::GenKernels: failed to launch kernel " << kernel_name
+                  << ", err: " << status;
+  return false;
 }
 
 }  // namespace brivon::zelk::ops

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "zelk/records.h"
@@ -27,5 +28,9 @@ inline constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
 int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
                  const std::vector<cl::BatchEventVLX>* wait_events,
                  std::vector<cl::BatchEventVLX>* events, const std::string& name);
+
+// The answer of an operator without a text of its own for a refused launch: whether the status says
+// that it happened, with an ERROR line if it didn't.
+bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name);
 
 }  // namespace brivon::zelk::ops

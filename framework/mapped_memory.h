@@ -23,6 +23,8 @@ class MappedMemory {
 
   MemoryType kind() const { return object_.memory_type; }
   bool InL1() const { return kind() == kL1Memory; }
+  // In either of the larger memories.
+  bool InDram() const { return kind() == 2 || kind() == 3; }
   const MemoryObject& object() const { return object_; }
   // Valid for every kind.
   cl_mem general() const { return object_.global_mem; }

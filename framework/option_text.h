@@ -20,4 +20,20 @@ inline std::string UniPointerType(MemoryType kind, TensorDataType type) {
   return UniPointerType(kind, TensorTypeToCLDataType(type));
 }
 
+// With a blank in front; empty for a type that has none.
+inline const char* TypeFlag(TensorDataType type) {
+  switch (type) {
+    case TensorDataType::Int8:
+      return " -DASYM_I8";
+    case TensorDataType::UInt8:
+      return " -DASYM_U8";
+    case TensorDataType::Float16:
+      return " -DFLOAT16";
+    case TensorDataType::Float32:
+      return " -DFLOAT32";
+    default:
+      return "";
+  }
+}
+
 }  // namespace brivon::zelk::ops

@@ -1,5 +1,6 @@
 #include "framework/quantisation.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -8,7 +9,8 @@ namespace brivon::zelk::ops {
 int CalculateInputRadius(int integer_bits, int left_shift, int total_signed_bits) {
   const double magnitude =
       std::ldexp(std::ldexp(1.0, integer_bits) - 1.0, total_signed_bits - integer_bits);
-  return static_cast<int>(std::floor(std::ldexp(magnitude, -left_shift)));
+  const double radius = std::floor(std::ldexp(magnitude, -left_shift));
+  return static_cast<int>(std::min<double>(radius, std::numeric_limits<int>::max()));
 }
 
 void DownScaleInt32ToInt16Multiplier(int32_t multiplier, int16_t* result) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "framework/quantisation.h"
 #include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
@@ -38,6 +39,36 @@ bool SupportCheck::InputDimensions(size_t i, int32_t largest) {
 
 bool SupportCheck::OutputDimensions(size_t i, int32_t largest) {
   return Dimensions("Output", i, info_.outputs[i], largest);
+}
+
+bool SupportCheck::SameShape() {
+  const Shape_V2_0 &input = info_.inputs[0].shape, &output = info_.outputs[0].shape;
+  return Require(input.dims == output.dims, "Input shape", 0, "(", input.DebugStr(),
+                 ") is not equal to ", "output shape", 0, "(", output.DebugStr(), ")");
+}
+
+bool SupportCheck::SameType(size_t input, size_t output) {
+  return Require(info_.inputs[input].type == info_.outputs[output].type,
+                 "Input data type is not equal to output data type");
+}
+
+bool SupportCheck::SameQuantisation(size_t input, size_t output) {
+  const QuantParams_V2_0& a = info_.inputs[input].quant_params;
+  const QuantParams_V2_0& b = info_.outputs[output].quant_params;
+  return Require(a.per_channel_quant == b.per_channel_quant && a.zero_point == b.zero_point &&
+                     a.scale == b.scale,
+                 "Input ", input, " quant parms is not equal to output ", output, " quant parms");
+}
+
+bool SupportCheck::EightBitOperandsAreQuantised() {
+  const auto quantised = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
+    for (size_t i = 0; i < operands.size(); ++i) {
+      if (!kQuantised8Bit.Has(operands[i].type) || HasQuantisation(operands[i])) continue;
+      return Refuse(side, " ", i, " has no scale or no zero point");
+    }
+    return true;
+  };
+  return quantised("Input", info_.inputs) && quantised("Output", info_.outputs);
 }
 
 bool SupportCheck::BroadcastRule() {

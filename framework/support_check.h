@@ -30,6 +30,13 @@ class SupportCheck {
   // Every dimension is dynamic or lies between 1 and the largest.
   bool InputDimensions(size_t i, int32_t largest = kLargestDimension);
   bool OutputDimensions(size_t i, int32_t largest = kLargestDimension);
+  // Input 0 and output 0 agree in rank and every dimension.
+  bool SameShape();
+  bool SameType(size_t input, size_t output);
+  bool SameQuantisation(size_t input, size_t output);
+  // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
+  // last, so that a more telling reason comes first.
+  bool EightBitOperandsAreQuantised();
   // Output 0 has the shape and rank that the inputs broadcast to.
   bool BroadcastRule();
 

@@ -5,6 +5,19 @@
 #include "framework/log.h"
 
 namespace brivon::zelk::ops {
+namespace {
+
+// The first four values, innermost first; the filler stands for missing outer ones.
+Extents4 FourInnermostFirst(const std::vector<uint32_t>& values, uint32_t filler) {
+  Extents4 result;
+  result.fill(filler);
+  const size_t count = std::min(values.size(), result.size());
+  std::reverse_copy(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(count),
+                    result.begin());
+  return result;
+}
+
+}  // namespace
 
 uint32_t TileIndex(const TileJob_V2_0& job) {
   uint32_t index = 0;
@@ -41,6 +54,14 @@ bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::st
   return true;
 }
 
+bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
+                 std::string_view name) {
+  if (info.inputs.size() >= inputs && info.outputs.size() >= outputs) return true;
+  ZELK_LOG(ERROR) << name << ": the description has " << info.inputs.size() << " inputs and "
+                  << info.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+  return false;
+}
+
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
   shape.NormalizeTo4D();
   return shape;
@@ -60,6 +81,7 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
   std::vector<uint32_t>&s = tile.source_shape.dims, &p = tile.source_pitch.dims;
   std::vector<uint32_t>&d = tile.destination_shape.dims, &q = tile.destination_pitch.dims;
   const size_t rank = std::min({S.size(), P.size(), D.size(), Q.size()});
+  for (auto* list : {&s, &p, &d, &q}) list->reserve(rank);
   for (size_t j = rank; j-- > 0;) {
     const size_t i = j + 1;
     const bool dense = i < rank && P[i] == S[i] && Q[i] == P[i] && D[i] == Q[i];
@@ -80,14 +102,17 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
   return tile;
 }
 
-Extents4 InnermostFirst(const Shape_V2_0& shape) {
-  const std::vector<uint32_t> dims = FourDimensional(shape).dims;
-  return {dims[3], dims[2], dims[1], dims[0]};
-}
+Extents4 InnermostFirst(const Shape_V2_0& shape) { return FourInnermostFirst(shape.dims, 1); }
 
 Extents4 Strides(const Shape_V2_0& pitch) {
   const Extents4 p = InnermostFirst(pitch);
   return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
+}
+
+uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {
+  const Extents4 shape = InnermostFirst(operand.shape);
+  const Extents4 offset = FourInnermostFirst(operand.offset.offsets, 0);
+  return ((offset[3] * shape[2] + offset[2]) * shape[1] + offset[1]) * shape[0] + offset[0];
 }
 
 Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {

@@ -18,6 +18,9 @@ uint32_t TileCount(const TileJob_V2_0& job);
 // an ERROR line in the operator's name says what is missing.
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
 
+// Whether a description has the tensors that an operator reads, with an ERROR line if not.
+bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
+
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
@@ -38,6 +41,8 @@ using Extents4 = std::array<uint32_t, 4>;
 Extents4 InnermostFirst(const Shape_V2_0& shape);
 // The distance in elements between neighbours along each dimension.
 Extents4 Strides(const Shape_V2_0& pitch);
+// The row-major index of an operand's offset, counted in the tile's own shape.
+uint32_t LinearOffset(const TileTensorInfo_V2_0& operand);
 
 // The four-dimensional shape that the inputs broadcast to.
 Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs);

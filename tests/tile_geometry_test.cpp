@@ -36,6 +36,17 @@ TEST(TileGeometryTest, StridesCountFromTheInnermostDimension) {
   EXPECT_EQ(InnermostFirst(Shape_V2_0{{{2, 3, 4}}}), (Extents4{4, 3, 2, 1}));
 }
 
+TEST(TileGeometryTest, OffsetsCountInTheTilesOwnShape) {
+  const auto offset = [](std::vector<uint32_t> shape, std::vector<uint32_t> offsets) {
+    TileTensorInfo_V2_0 operand = TileOperand(std::move(shape), {});
+    operand.offset.offsets = std::move(offsets);
+    return LinearOffset(operand);
+  };
+  EXPECT_EQ(offset({1, 4, 4, 64}, {0, 2, 0, 0}), 512u);
+  EXPECT_EQ(offset({3, 4, 64}, {1, 2, 5}), 389u);
+  EXPECT_EQ(offset({64}, {7}), 7u);
+}
+
 TEST(TileGeometryTest, InputsBroadcastWhereOneOfTwoSizesIsOne) {
   using Dims = std::vector<uint32_t>;
   const std::tuple<Dims, Dims, bool> cases[] = {

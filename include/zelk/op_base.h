@@ -46,6 +46,8 @@ class ZelkOpAllocator {
 
 class ZelkOpBase : public ZelkOpAllocator {
  public:
+  ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate);
+
   // Hosts call these by position: their order is part of the interface.
   virtual ~ZelkOpBase();
   virtual void Initialize() {}
@@ -88,8 +90,6 @@ class ZelkOpBase : public ZelkOpAllocator {
   void SetLayerList(const std::vector<uint32_t>& layers);
 
  protected:
-  ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate);
-
   // The launch name of a tile: name in small letters, layer id, row-major tile index.
   std::string GetJobName(const std::string& name, const TileJob_V2_0& job) const;
   // The device memory of a tile operand at the tile's own offset; kind 0 without a host memory

@@ -1,0 +1,45 @@
+// How the hand-written elementwise operators cut their tensors into tiles, and what their kernels
+// know of a tile.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+
+struct TileBlock {
+  Extents4 extents;
+  Extents4 source_strides;
+  Extents4 destination_strides;
+};
+static_assert(sizeof(TileBlock) == 48);
+
+// At most this many rows and columns along the two innermost dimensions, one along every other. A
+// dynamic dimension stays dynamic.
+inline Shape_V2_0 BasicTile(const Shape_V2_0& shape, int32_t rows, int32_t columns) {
+  const auto at_most = [](uint32_t dimension, int32_t limit) {
+    return static_cast<uint32_t>(std::min(static_cast<int32_t>(dimension), limit));
+  };
+  const size_t rank = shape.dims.size();
+  Shape_V2_0 tile;
+  tile.dims.assign(rank, 1);
+  if (rank > 0) tile.dims[rank - 1] = at_most(shape.dims[rank - 1], columns);
+  if (rank > 1) tile.dims[rank - 2] = at_most(shape.dims[rank - 2], rows);
+  return tile;
+}
+
+// Fusion type 1 pays off when a row of input 0 fills at least 80 % of the 64 lanes, otherwise 0.
+inline int32_t FusionTypeByRow(const ZelkOpInfo_V2_0& info) {
+  if (info.inputs.empty() || info.inputs[0].shape.dims.empty()) return 0;
+  return static_cast<int32_t>(info.inputs[0].shape.dims.back()) >= 52 ? 1 : 0;
+}
+
+// Output 0 has the tile of input 0.
+inline std::vector<ShapeOffset> FirstTile(const std::vector<ShapeOffset>& inputs) {
+  return {inputs.begin(), inputs.begin() + (inputs.empty() ? 0 : 1)};
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using Type = TensorDataType;
+
+constexpr int kLogistic = 14;
+constexpr int kRelu = 19;
+constexpr int kReluN1To1 = 20;
+constexpr int kRelu6 = 21;
+constexpr int kTanh = 28;
+constexpr int kHardSwish = 117;
+
+const std::vector<uint32_t> kShape = {2, 3, 4, 300};  // dense: 7200 elements in one run
+
+TEST(ActivationTest, ReasonsOfTheSupportCheck) {
+  const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {1, 8, 8, 16}, 0.5f, 3);
+  const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {1, 8, 8, 16}, 0.5f, 3);
+  const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {1, 8, 8, 16});
+  const auto shaped = [](std::vector<uint32_t> dims) {
+    return MakeTensor(Type::Int8, std::move(dims), 0.5f, 3);
+  };
+  const auto output = [](Type type, float scale, int32_t zero_point) {
+    return MakeTensor(type, {1, 8, 8, 16}, scale, zero_point);
+  };
+  Tensor_V2_0 two_scales = i8;
+  two_scales.quant_params.scale = {0.5f, 0.25f};
+  const Tensor_V2_0 bare = MakeTensor(Type::Int8, {1, 8, 8, 16});
+
+  const struct {
+    int opcode;
+    std::vector<Tensor_V2_0> inputs, outputs;
+    const char* reason;
+  } cases[] = {
+      {kRelu, {i8, i8}, {i8}, "Input number(2) is not supported!"},
+      {kRelu, {i8}, {}, "Output number(0) is not supported!"},
+      {kRelu, {shaped({})}, {shaped({})}, "Input shape dimension(0) is not supported!"},
+      {kRelu, {i8}, {shaped({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
+      {kRelu6, {f32}, {f32}, "Input data type(Float32) is not supported!"},
+      {kRelu, {i8}, {u8}, "Input data type is not equal to output data type"},
+      {kRelu, {shaped({4, 0})}, {i8}, "Output shape dimension(4) is not supported!"},
+      {kRelu,
+       {shaped({4, 0})},
+       {shaped({4, 1})},
+       "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {kRelu,
+       {shaped({4, 1})},
+       {shaped({131073, 1})},
+       "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {kRelu, {shaped({kDynamicDimension, 1})}, {shaped({131072, 1})}, ""},
+      {kRelu, {i8}, {two_scales}, "Input 0 quant parms is not equal to output 0 quant parms"},
+      {kRelu, {bare}, {bare}, "Input 0 has no scale or no zero point"},
+      {kLogistic, {i8}, {i8}, "outputScale is not equal to 1.f/256"},
+      {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputZeroPoint is not equal to -128"},
+      {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, -128)}, ""},
+      {kLogistic, {u8}, {output(Type::UInt8, 1 / 256.f, 9)}, "outputZeroPoint is not equal to 0"},
+      {kLogistic, {u8}, {output(Type::UInt8, 1 / 256.f, 0)}, ""},
+      {kTanh, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputScale is not equal to 1.f/128"},
+      {kTanh, {i8}, {output(Type::Int8, 1 / 128.f, 128)}, "outputZeroPoint is not equal to 0"},
+      {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 0)}, "outputZeroPoint is not equal to 128"},
+      {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 128)}, ""},
+      {kTanh, {bare}, {output(Type::Int8, 1 / 128.f, 0)}, "Input 0 has no scale or no zero point"},
+      {kTanh, {f32}, {f32}, ""},
+      {kHardSwish, {i8}, {two_scales}, ""},
+      {kHardSwish, {i8}, {bare}, "Output 0 has no scale or no zero point"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason) << c.opcode;
+  }
+}
+
+TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
+  const auto tensor = [](Type type, float scale, int32_t zero_point) {
+    return MakeTensor(type, kShape, scale, zero_point);
+  };
+  const Tensor_V2_0 f16 = MakeTensor(Type::Float16, kShape);
+  const Tensor_V2_0 f32 = MakeTensor(Type::Float32, kShape);
+  const std::string swish = "u16 3, u16 4, u16 16384, u16 21845, " + Word(-5) + ", u32 6, u8 1";
+  const std::string half = Word(0.5f), two_hundred_fifty_six = Word(256.0f);
+
+  const struct {
+    int opcode;
+    Tensor_V2_0 input, output;
+    std::string program, kernel, arguments;
+  } cases[] = {
+      {kRelu, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
+       "u32 56, u8 32, u8 251, u8 127, u16 64507, u16 32639"},
+      {kRelu6, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
+       "u32 56, u8 32, u8 251, u8 55, u16 64507, u16 14135"},
+      {kReluN1To1, tensor(Type::UInt8, 1 / 128.f, 128), tensor(Type::UInt8, 1 / 128.f, 128),
+       "relu_u8", "relu", "u32 56, u8 32, u8 0, u8 255, u16 0, u16 65535"},
+      {kLogistic, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 1 / 256.f, -128), "logistic_i8",
+       "logistic",
+       "u32 112, u8 32, u16 3, u16 65408, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
+      {kLogistic, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 1 / 256.f, 0), "logistic_u8",
+       "logistic",
+       "u32 112, u8 32, u16 3, u16 0, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
+      {kHardSwish, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.25f, 4), "hardSwish_i8",
+       "hardSwish", "u32 112, u8 32, " + swish},
+      {kHardSwish, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 0.25f, 4), "hardSwish_u8",
+       "hardSwish", "u32 112, u8 32, " + swish},
+      {kTanh, tensor(Type::Int8, 1 / 128.f, 3), tensor(Type::Int8, 1 / 128.f, 0), "tanh_i8", "tanh",
+       "u32 112, u8 32, u16 3, u16 0, u32 960, u8 5, u16 16384, u8 1"},
+      {kTanh, tensor(Type::UInt8, 1 / 128.f, 3), tensor(Type::UInt8, 1 / 128.f, 128), "tanh_u8",
+       "tanh", "u32 112, u8 32, u16 3, u16 128, u32 960, u8 5, u16 16384, u8 1"},
+      {kTanh, f16, f16, "tanh_fp_fp16", "tanh_fp", "u32 112, u8 32, u8 1"},
+      {kTanh, f32, f32, "tanh_fp_fp32", "tanh_fp", "u32 112, u8 32, u8 1"},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Describe(c.opcode, {c.input}, {c.output}));
+    const std::string launch = ":" + c.kernel + " 256/64 \"activation_L3_Q0\" after 0\n";
+    const std::string rest = ", {7200 1 1 1 1 1 1 1 1 1 1 1}, " + c.arguments + "\n";
+    EXPECT_EQ(host.Generate(Tile{{{kL1, kShape}}, {{kL1, kShape}}}),
+              "launch " + c.program + "_l1_bin" + launch +
+                  "  buffer in0.fast+0, buffer out0.fast+0" + rest);
+    EXPECT_EQ(
+        host.Generate(Tile{{{kL2, kShape}}, {{kDram, kShape}}}),
+        "launch " + c.program + "_dram_bin" + launch + "  buffer in0+0, buffer out0+0" + rest);
+  }
+}
+
+TEST(ActivationTest, BoundsStayInsideTheType) {
+  const Tensor_V2_0 fine = MakeTensor(Type::Int8, {64}, 1e-30f, 0);
+  Host host;
+  host.Create(Describe(kReluN1To1, {fine}, {fine}));
+  EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u8 128, u8 127,"),
+            std::string::npos);
+}
+
+TEST(ActivationTest, ATanhMultiplierThatRoundsToOneKeepsItsSign) {
+  const Tensor_V2_0 output = MakeTensor(Type::Int8, {64}, 1 / 128.f, 0);
+  const float just_below = std::nextafter(1 / 128.f, 0.0f);
+  Host host;
+  host.Create(Describe(kTanh, {MakeTensor(Type::Int8, {64}, just_below, 0)}, {output}));
+  EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u32 960, u8 5, u16 16384,"),
+            std::string::npos);
+}
+
+TEST(ActivationTest, ATypeWithoutKernelIsRefused) {
+  const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {64});
+  KeptLog log(3);
+  Host host;
+  host.Create(Describe(kHardSwish, {f32}, {f32}));
+  EXPECT_EQ(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}), "refused");
+  EXPECT_EQ(log.Take(), "ERROR: Unsupported opCode: 117\n");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test

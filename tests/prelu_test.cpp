@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using Type = TensorDataType;
+using Dims = std::vector<uint32_t>;
+constexpr int kPRelu = 54;
+
+TEST(PReluTest, ReasonsOfTheSupportCheck) {
+  const auto shaped = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
+  const Tensor_V2_0 input = shaped({2, 4, 4, 8}), alpha = shaped({8});
+  Tensor_V2_0 per_channel = input;
+  per_channel.quant_params.per_channel_quant = true;
+  const char* const broadcast = "[VLX NN] PRelu:: Not support 2/3/4D alpha with boradcast for now.";
+  const struct {
+    std::vector<Tensor_V2_0> inputs, outputs;
+    const char* reason;
+  } cases[] = {
+      {{input}, {input}, "Input number(1) is not supported!"},
+      {{input, alpha}, {}, "Output number(0) is not supported!"},
+      {{shaped({}), alpha}, {alpha}, "Input shape dimension(0) is not supported!"},
+      {{input, shaped({1, 1, 1, 1, 1})}, {input}, "Input shape dimension(5) is not supported!"},
+      {{alpha, shaped({1, 1, 8})}, {shaped({1, 8})}, "Output shape dimension(2) is not supported!"},
+      {{MakeTensor(Type::Int16, {8}), alpha}, {alpha}, "Input data type(Int16) is not supported!"},
+      {{input, MakeTensor(Type::UInt8, {8}, 0.5f, 0)},
+       {input},
+       "Input0 data type is not equal to Input1 data type"},
+      {{alpha, alpha},
+       {MakeTensor(Type::UInt8, {8}, 0.5f, 0)},
+       "Input data type is not equal to output data type"},
+      {{shaped({4, 0}), alpha}, {input}, "Output shape dimension(4) is not supported!"},
+      {{input, shaped({4, 0})}, {input}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {{input, shaped({4, 8})}, {input}, broadcast},
+      {{input, shaped({8, 1})}, {input}, broadcast},
+      {{per_channel, alpha}, {input}, "[VLX NN] PRelu:: Not support per-channel quant for now."},
+      {{input, MakeTensor(Type::Int8, {8})}, {input}, "Input 1 has no scale or no zero point"},
+      {{input, alpha}, {input}, ""},
+      {{input, shaped({1, 1, 1, 8})}, {input}, ""},
+      {{input, shaped({1})}, {input}, ""},
+      {{shaped({2, 3}), shaped({3, 2})}, {shaped({2, 3})}, ""},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Host::Refusal(Describe(kPRelu, c.inputs, c.outputs)), c.reason);
+  }
+}
+
+// Alpha's tile, what becomes of it, and the broadcast mode at the end of the arguments.
+TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
+  const Dims tile = {2, 4, 4, 8};
+  const struct {
+    Dims alpha;
+    const char* variant;
+    const char* arguments;
+  } alphas[] = {
+      {tile, "",
+       "{256 1 1 1 256 1 1 1 256 1 1 1 1 256 256 256 1 256 256 256 1 256 256 256}, "
+       "u32 0, u32 4, u8 0, "},
+      {{8}, "", "{8 4 4 2 8 4 4 2 8 1 1 1 1 8 8 8 1 8 32 128 1 8 32 128}, u32 2, u32 0, u8 8, "},
+      {{1},
+       "leaky_",
+       "{256 1 1 1 256 1 1 1 1 1 1 1 1 1 1 1 1 256 256 256 1 256 256 256}, "
+       "u32 0, u32 4, u8 0, "},
+  };
+  const char* const modes[] = {"u8 0", "u8 2", "u8 1"};
+  const struct {
+    MemoryType input, alpha, output;
+    const char* placement;
+    const char* buffers;
+  } placements[] = {
+      {kL1, kL1, kL1, "l1", "buffer in0.fast+0, buffer out0.fast+0, buffer in1.fast+0, "},
+      {kL2, kDram, kL2, "dram", "buffer in0+0, buffer out0+0, buffer in1+0, "},
+      {kDram, kL1, kL2, "dram_alpha_l1", "buffer in0+0, buffer out0+0, buffer in1.fast+0, "},
+  };
+  KeptLog log(4);
+  for (const auto& [type, name] : {std::pair{Type::Int8, "i8_"}, {Type::UInt8, "u8_"}}) {
+    for (size_t i = 0; i < std::size(alphas); ++i) {
+      Host host;
+      host.Create(Describe(
+          kPRelu,
+          {MakeTensor(type, tile, 0.5f, 3), MakeTensor(type, alphas[i].alpha, 1 / 128.f, 4)},
+          {MakeTensor(type, tile, 0.25f, 5)}));
+      for (const auto& p : placements) {
+        // Multipliers of 0.5 with a left shift of 2 and a right shift of 5.
+        EXPECT_EQ(
+            host.Generate(Tile{{{p.input, tile}, {p.alpha, alphas[i].alpha}}, {{p.output, tile}}}),
+            std::string("launch prelu_") + alphas[i].variant + name + p.placement +
+                "_bin:prelu 256/64 \"prelu_L3_Q0\" after 0\n  " + p.buffers + alphas[i].arguments +
+                "u32 1073741824, u32 1073741824, u16 3, u16 5, u16 4, u8 254, u8 5, " + modes[i] +
+                "\n");
+      }
+    }
+  }
+  EXPECT_EQ(log.Take(), "");
+}
+
+TEST(PReluTest, AnAlphaThatKeepsTheTileFromMergingIsReported) {
+  const Tensor_V2_0 input = MakeTensor(Type::Int8, {2, 8}, 0.5f, 0);
+  Host host;
+  host.Create(Describe(kPRelu, {input, MakeTensor(Type::Int8, {8}, 0.5f, 0)}, {input}));
+  KeptLog log(3);
+  host.Generate(Tile{{{kL1, {2, 8}}, {kL1, {8}}}, {{kL1, {2, 8}}}});
+  EXPECT_EQ(log.Take(),
+            "WARNING: Cannot merge successfully due to different srcShape for input 1\n");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
