@@ -17,6 +17,7 @@ class ZelkContext {
   // Owns the option objects that the operators point to, so it outlives them.
   flatbuf::ZelkOpSerializer serializer;
   std::unordered_map<uint32_t, OperatorHandle> ops;
+  TileJob_V2_0 tile_job;  // reused, since its lists cost more than reading a buffer
 };
 
 }  // namespace brivon::zelk::ops
@@ -245,8 +246,9 @@ bool OpApiV2_genKernels(ZelkContext* zelkContextPtr, uint32_t opId, unsigned cha
                    zelkContextPtr, opId);
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
+  serializer.DeserializeTileJob(bufTileJob, zelkContextPtr->tile_job);
   return op->GenKernels(serializer.DeserializeOpenCLInfo(bufOpenclInfo), waitEventsHdl, eventsHdl,
-                        serializer.DeserializeTileJob(bufTileJob));
+                        zelkContextPtr->tile_job);
 }
 
 bool OpApiV2_getZelkOpInfo(ZelkContext* zelkContextPtr, uint32_t opId,
@@ -300,7 +302,8 @@ bool OpApiV2_getComputeCycle(ZelkContext* zelkContextPtr, uint32_t opId, unsigne
       __func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileJob), ARGUMENT(computeCycle)},
       zelkContextPtr, opId);
   if (op == nullptr) return false;
-  *computeCycle = op->GetComputeCycle(zelkContextPtr->serializer.DeserializeTileJob(bufTileJob));
+  zelkContextPtr->serializer.DeserializeTileJob(bufTileJob, zelkContextPtr->tile_job);
+  *computeCycle = op->GetComputeCycle(zelkContextPtr->tile_job);
   return true;
 }
 

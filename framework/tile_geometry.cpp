@@ -37,12 +37,16 @@ uint32_t TileCount(const TileJob_V2_0& job) {
   return count;
 }
 
+bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,
+                     std::string_view name) {
+  if (job.inputs.size() >= inputs && job.outputs.size() >= outputs) return true;
+  ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
+                  << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+  return false;
+}
+
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name) {
-  if (job.inputs.size() < inputs || job.outputs.size() < outputs) {
-    ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
-                    << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
-    return false;
-  }
+  if (!HasOperandCount(job, inputs, outputs, name)) return false;
   const auto has_pitch = [](const TileTensorInfo_V2_0& operand) {
     return operand.pitch.dims.size() >= operand.shape.dims.size();
   };

@@ -18,6 +18,9 @@ uint32_t TileCount(const TileJob_V2_0& job);
 // an ERROR line in the operator's name says what is missing.
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
 
+// The same for operators that read no pitch: only the number of operands counts.
+bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
 

@@ -21,6 +21,7 @@ struct State {
   std::map<const void*, std::shared_ptr<Object>> objects;
   std::uintptr_t handles = 0;
   std::multimap<std::string, PlannedRefusal, std::less<>> refusals;
+  std::map<std::string, std::vector<std::string>, std::less<>> added_kernels;  // by program
 };
 
 State& TheState() {
@@ -39,6 +40,12 @@ std::optional<cl_int> TakeRefusal(const char* entry_point) {
   cl_int status = planned->second.status;
   refusals.erase(planned);
   return status;
+}
+
+std::vector<std::string> AddedKernels(const std::string& program) {
+  const auto& added = TheState().added_kernels;
+  auto found = added.find(program);
+  return found == added.end() ? std::vector<std::string>() : found->second;
 }
 
 void* Register(std::shared_ptr<Object> object) {
@@ -66,6 +73,11 @@ void RefuseNext(std::string_view entry_point, int status, int after) {
   TheState().refusals.emplace(entry_point, PlannedRefusal{status, after});
 }
 
+void AddKernel(std::string_view program, std::string kernel) {
+  std::lock_guard lock(DeviceMutex());
+  TheState().added_kernels[std::string(program)].push_back(std::move(kernel));
+}
+
 std::string LiveObjects() {
   std::lock_guard lock(DeviceMutex());
   State& state = TheState();
@@ -78,6 +90,7 @@ std::string LiveObjects() {
   for (const auto& [entry_point, planned] : state.refusals)
     ++counts["unmet refusal of " + entry_point];
   state.refusals.clear();
+  state.added_kernels.clear();
   std::string lines;
   for (const auto& [kind, count] : counts) lines += kind + " " + std::to_string(count) + "\n";
   return lines;

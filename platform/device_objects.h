@@ -142,6 +142,9 @@ std::mutex& DeviceMutex();
 // The status that a test asked for in place of this call.
 std::optional<cl_int> TakeRefusal(const char* entry_point);
 
+// The kernels that a test added to the program of that name.
+std::vector<std::string> AddedKernels(const std::string& program);
+
 // Gives the object its handle. Handles are numbers that never return, so that a released one is
 // recognised for ever.
 void* Register(std::shared_ptr<Object> object);

@@ -60,7 +60,7 @@ void ReadProgram(Program& program, const unsigned char* binary, std::size_t size
     return;
   }
   words >> program.name;
-  program.kernels.emplace();
+  program.kernels = AddedKernels(program.name);
   while (words >> word) program.kernels->push_back(word);
 }
 

@@ -41,6 +41,10 @@ void NameBuffer(void* buffer, std::string name);
 // letting some calls pass. Status 0 stands for a runtime that reports success and does nothing.
 void RefuseNext(std::string_view entry_point, int status, int after = 0);
 
+// Lets the program of that name hold one more kernel until LiveObjects is asked: for kernels that
+// no program brings yet.
+void AddKernel(std::string_view program, std::string kernel);
+
 // "" when the host gave back every handle; else a line for each kind with its count ("kernel 2").
 // Refusals that no call met are listed as well, and forgotten.
 std::string LiveObjects();

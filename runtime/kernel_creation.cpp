@@ -65,21 +65,32 @@ cl::Program CreateProgram(const cl::Context& context,
       context(), static_cast<cl_uint>(texts.size()), texts.data(), lengths.data(), &status));
 }
 
+// A refused program is null: its build fails and tells.
+cl::Program CreateProgram(const cl::Context& context, const cl::Device& device, const char* binary,
+                          size_t size) {
+  const auto* bytes = reinterpret_cast<const unsigned char*>(binary);
+  return cl::Program(
+      clCreateProgramWithBinaryJSTD_SYS(context(), 1, &device(), &size, &bytes, nullptr, nullptr));
+}
+
 }  // namespace
 
 cl::Kernel CreateKernelWithCLBinary(const cl::Context& context, const cl::Device& device,
                                     const char* binary, unsigned int size,
                                     const std::string& name) {
-  const size_t length = size;
-  const auto* bytes = reinterpret_cast<const unsigned char*>(binary);
-  // A refused program is null: its build fails and tells.
-  const cl::Program program(clCreateProgramWithBinaryJSTD_SYS(context(), 1, &device(), &length,
-                                                              &bytes, nullptr, nullptr));
+  const cl::Program program = CreateProgram(context, device, binary, size);
   cl_int status = Build(program, device, nullptr);
   if (status != CL_SUCCESS) Abort("CreateKernelWithCLBinary: Build program fail ", status);
   cl::Kernel kernel(clCreateKernelJSTD_SYS(program(), name.c_str(), &status));
   if (status != CL_SUCCESS) Abort("CreateKernelWithCLBinary: Create kernel fail ", status);
   return kernel;
+}
+
+bool ProgramHoldsKernel(const cl::Context& context, const cl::Device& device, const char* binary,
+                        unsigned int size, const std::string& name) {
+  const cl::Program program = CreateProgram(context, device, binary, size);
+  if (Build(program, device, nullptr) != CL_SUCCESS) return false;
+  return cl::Kernel(clCreateKernelJSTD_SYS(program(), name.c_str(), nullptr))() != nullptr;
 }
 
 cl::Kernel CreateKernelWithBinary(const cl::Context& context, const cl::Device& device,

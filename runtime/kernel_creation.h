@@ -16,6 +16,10 @@ cl::Kernel CreateKernelWithCLBinary(const cl::Context& context, const cl::Device
 cl::Kernel CreateKernelWithBinary(const cl::Context& context, const cl::Device& device,
                                   const char* binary, unsigned int size, const std::string& name);
 
+// Whether a program with a header holds a kernel of that name. Nothing is reported when it doesn't.
+bool ProgramHoldsKernel(const cl::Context& context, const cl::Device& device, const char* binary,
+                        unsigned int size, const std::string& name);
+
 // The kernel of that name from source texts, each possibly enciphered. VLXNN_ZELK_KERNEL_OPTION, as
 // it stood when the library was loaded, is added to the options. Null after a message on any
 // failure.

@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "serialization/option_tables.h"
-#include "zelk/serializer.h"
 #include "serialization/wire.h"
+#include "zelk/serializer.h"
 
 namespace brivon::zelk::ops::flatbuf {
 namespace {

@@ -1,6 +1,9 @@
+#include <algorithm>
+#include <iterator>
+
 #include "serialization/option_tables.h"
-#include "zelk/serializer.h"
 #include "serialization/wire.h"
+#include "zelk/serializer.h"
 
 namespace brivon::zelk::ops::flatbuf {
 namespace {

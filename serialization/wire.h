@@ -1,8 +1,6 @@
 // What writing and reading the schema's tables have in common.
 #pragma once
 
-#include <algorithm>
-#include <iterator>
 #include <utility>
 #include <vector>
 

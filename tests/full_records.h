@@ -24,13 +24,6 @@ Record Dims(std::vector<uint32_t> values) {
 inline const auto Shape = Dims<Shape_V2_0>;
 inline const auto Offset = Dims<Offset_V2_0>;
 
-struct Layer : TiledLayerInfoBase {
-  Layer(int32_t first, int32_t second) {
-    value0 = first;
-    value1 = second;
-  }
-};
-
 inline Tensor_V2_0 FullTensor() {
   static const char data[12] = {};
   Tensor_V2_0 tensor;

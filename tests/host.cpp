@@ -168,9 +168,11 @@ std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
   return (answer ? "" : "refused") + appended;
 }
 
-uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size, std::pair<int32_t, int32_t>,
-                              MemoryType type, MemoryMode, std::string name, uint32_t) {
+uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
+                              std::pair<int32_t, int32_t> layer_range, MemoryType type, MemoryMode,
+                              std::string name, uint32_t) {
   EXPECT_EQ(layer_id, kLayer);
+  requested_layers = layer_range;
   requests += name + " " + std::to_string(type) + " " + std::to_string(size) + "\n";
   return NewMemory(type == kL1 ? kL1 : kDram, static_cast<size_t>(size), name);
 }

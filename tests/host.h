@@ -90,6 +90,7 @@ class Host : private HostMemoryInterface {
   std::vector<cl::BatchEventVLX> events;       // of the last tile
   bool gives_memory = true;                    // whether operators get a host memory interface
   std::string requests;                        // a line for each internal memory: "name kind size"
+  std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
 
  private:

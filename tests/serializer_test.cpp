@@ -11,6 +11,13 @@ namespace {
 
 using Ints = std::vector<int32_t>;
 
+struct Layer : TiledLayerInfoBase {
+  Layer(int32_t first, int32_t second) {
+    value0 = first;
+    value1 = second;
+  }
+};
+
 class SerializerTest : public testing::Test {
  protected:
   flatbuf::ZelkOpSerializer serializer_;
