@@ -9,10 +9,7 @@ namespace {
 void CallThroughPointer(benchmark::State& state) {
   void* runtime = dlopen("libzelk_runtime.vlx.so", RTLD_LAZY);
   auto* check_lib = reinterpret_cast<cl_int (*)()>(dlsym(runtime, "clCheckLibVLX"));
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(check_lib);
-    benchmark::DoNotOptimize(check_lib());
-  }
+  for (auto _ : state) benchmark::DoNotOptimize(check_lib());
   dlclose(runtime);
 }
 BENCHMARK(CallThroughPointer);
