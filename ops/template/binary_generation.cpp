@@ -49,6 +49,8 @@ struct Rescaling {
   }
 };
 
+int32_t Negated(uint32_t value) { return static_cast<int32_t>(0u - value); }  // wraps
+
 struct Rescalings {
   Rescaling input1, input2, output;
 };
@@ -56,8 +58,8 @@ struct Rescalings {
 Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTable& table) {
   const RealMultipliers real(info);
   Rescalings result;
-  result.input1 = {-FirstZeroPoint(info.inputs[0]), real.input1};
-  result.input2 = {-FirstZeroPoint(info.inputs[1]), real.input2};
+  result.input1 = {Negated(FirstZeroPoint(info.inputs[0])), real.input1};
+  result.input2 = {Negated(FirstZeroPoint(info.inputs[1])), real.input2};
   if (table.subtracts) result.input2.multiplier = -result.input2.multiplier;
   if (!table.compares) result.output = {FirstZeroPoint(info.outputs[0]), real.output};
   return result;
@@ -72,7 +74,7 @@ struct Geometry {
   explicit Geometry(const TileExtents& tile) {
     uint32_t stride = 1;
     for (size_t k = 0; k < 4; ++k) {
-      origin[k] = static_cast<int32_t>(0u - tile.offset[3 - k]);
+      origin[k] = Negated(tile.offset[3 - k]);
       extents[k] = static_cast<int32_t>(tile.shape[3 - k]);
       strides[k] = static_cast<int32_t>(stride);
       stride *= tile.pitch[3 - k];
@@ -90,11 +92,9 @@ struct Geometry {
 
 class ArgumentList {
  public:
-  ArgumentList() { arguments_.reserve(kMostArguments); }
-
   template <class Value>
   void Add(const char* name, Value value) {
-    arguments_.push_back({name, value});
+    arguments_[count_++] = {name, value};
   }
   void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
     for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);
@@ -107,13 +107,14 @@ class ArgumentList {
     Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
   }
   void AddBlocks(const OutputBlocks& blocks, const FourValues& extents);
-  std::vector<NamedArgument> Finish() {
-    arguments_.push_back(kSharedMemory);
-    return std::move(arguments_);
+  std::span<const NamedArgument> Finish() {
+    arguments_[count_++] = kSharedMemory;
+    return {arguments_.data(), count_};
   }
 
  private:
-  std::vector<NamedArgument> arguments_;
+  std::array<NamedArgument, kMostArguments> arguments_;
+  size_t count_ = 0;
 };
 
 void ArgumentList::AddBlocks(const OutputBlocks& blocks, const FourValues& extents) {
@@ -158,7 +159,7 @@ void LogRescalings(const BinaryOperatorTable& table, const Rescalings& rescaling
 void LogStrides(const BinaryOperatorTable& table, const OperandNames& names,
                 const FourValues& strides) {
   for (size_t k = 0; k < 4; ++k) {
-    if (table.value_log == ValueLog::BeforeTile) {
+    if (!table.logs_values_last) {
       ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::" << names.broadcast_strides[k]
                       << "_32 = " << strides[k];
     } else {
@@ -204,14 +205,13 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo,
   const bool logs_rescalings = is_logged && table_.input_types.Has(TensorDataType::Int8);
   Rescalings rescalings;
   if (is_rescaled || logs_rescalings) rescalings = RescaleOperands(op_info, table_);
-  if (logs_rescalings && table_.value_log == ValueLog::BeforeTile)
-    LogRescalings(table_, rescalings);
+  if (logs_rescalings && !table_.logs_values_last) LogRescalings(table_, rescalings);
 
   const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
   const Geometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
   const FourValues strides1 = input1.BroadcastStrides(input2);
   const FourValues strides2 = input2.BroadcastStrides(input1);
-  if (logs_rescalings && table_.value_log == ValueLog::AfterTile) LogRescalings(table_, rescalings);
+  if (logs_rescalings && table_.logs_values_last) LogRescalings(table_, rescalings);
   if (is_logged) {
     LogStrides(table_, kInput1, strides1);
     LogStrides(table_, kInput2, strides2);

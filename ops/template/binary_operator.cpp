@@ -48,7 +48,7 @@ void BinaryOperatorBase::Initialize() {
   if (table_.compares) LogStrideOptions(table_.name, custom_options);
   std::array<bool, 4> repeats1, repeats2;
   broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
-  if (table_.value_log == ValueLog::BeforeTile) return;
+  if (!table_.logs_values_last) return;
   for (const auto& [name, flags] : {std::pair("_input1_bc", repeats1), {"_input2_bc", repeats2}}) {
     for (size_t k = 0; k < 4; ++k) {
       ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::Initialize: " << name << "[" << k

@@ -70,9 +70,6 @@ struct TileProposal {
   bool plain_when_broadcast = false;  // tile type 0 instead of 1
 };
 
-// Where the values of a tile stand in the log, and how its strides are written.
-enum class ValueLog { BeforeTile, AfterTile };
-
 struct BinaryOperatorTable {
   const char* name;  // in log lines
   TypeSet input_types;
@@ -82,7 +79,9 @@ struct BinaryOperatorTable {
   bool compares = false;   // the output is a bool whatever the inputs are
   bool subtracts = false;  // on kernels that add
   bool fuses = true;       // unless the inputs broadcast
-  ValueLog value_log = ValueLog::BeforeTile;
+  // The log has two forms. This one also shows the broadcast flags at the start, and lists what is
+  // worked out for a tile after the tile.
+  bool logs_values_last = false;
   const char* options = " -DHALIDE_GEN ";  // only show in the log
 };
 

@@ -14,7 +14,7 @@ constexpr WorkSize kOneGroup{3, {64, 1, 1}, {64, 1, 1}};
 constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
 
 // A bit for each buffer argument, set where it lies outside L1.
-uint32_t Placement(const std::vector<NamedArgument>& arguments) {
+uint32_t Placement(std::span<const NamedArgument> arguments) {
   uint32_t placement = 0;
   for (const NamedArgument& argument : arguments) {
     if (const auto* buffer = std::get_if<BufferArgument>(&argument.value)) {
@@ -46,7 +46,7 @@ void LogArgument(const NamedArgument& argument) {
 }
 
 void LogKernel(const GeneratedKernel& kernel, const char* options,
-               const std::vector<NamedArgument>& arguments) {
+               std::span<const NamedArgument> arguments) {
   ZELK_LOG(DEBUG) << kDivider;
   ZELK_LOG(DEBUG) << "[Halide] kernel_0: " << kernel.name;
   ZELK_LOG(DEBUG) << kDivider;
@@ -63,43 +63,62 @@ void LogKernel(const GeneratedKernel& kernel, const char* options,
   ZELK_LOG(DEBUG) << kDivider;
 }
 
-// Writes the line of the program that is there, if any.
-DeviceProgram FindPlacedProgram(const GeneratedKernel& kernel,
-                                const std::vector<NamedArgument>& arguments) {
-  const std::string name = kernel.name, tagged_name = name + "_" + kernel.tag;
+void LogWorkSize(const GeneratedKernel& kernel) {
+  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::global_dim=64x1x1";
+  ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::local_dim=64x1x1";
+  ZELK_LOG(DEBUG) << kDivider;
+}
+
+OperatorKernel MakeKernel(const GeneratedKernel& kernel, std::span<const NamedArgument> arguments,
+                          const OpenCLInfo_V2_0& clinfo) {
   std::string places;
   for (const NamedArgument& argument : arguments) {
     if (const auto* buffer = std::get_if<BufferArgument>(&argument.value)) {
       places += buffer->memory->InL1() ? "_L1" : "_L2";
     }
   }
+  const bool is_in_l1 = Placement(arguments) == 0;
+  const std::string name = kernel.name, tagged_name = name + "_" + kernel.tag;
   DeviceProgram program = FindProgram(tagged_name + places + "_bin");
-  if (!program && Placement(arguments) == 0) program = FindProgram(tagged_name + "_L1_bin");
-  const bool has_tag = static_cast<bool>(program);
-  if (!program && Placement(arguments) == 0) program = FindProgram(name + "_L1_bin");
-  if (!program) return program;
-
-  if (kernel.empty_kernel_stands_in) {
-    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::GenKernels: CreateWithBinary";
-  } else {
-    ZELK_LOG(DEBUG) << (has_tag ? "" : "[Halide] ") << "CreateKernelWithCLBinary!";
+  if (!program && is_in_l1) program = FindProgram(tagged_name + "_L1_bin");
+  const char* report = "CreateKernelWithCLBinary!";
+  if (!program && is_in_l1) {
+    program = FindProgram(name + "_L1_bin");
+    report = "[Halide] CreateKernelWithCLBinary!";
   }
-  return program;
+
+  if (!kernel.empty_kernel_stands_in) {
+    if (program) ZELK_LOG(DEBUG) << report;
+  } else if (program) {
+    ZELK_LOG(DEBUG) << "[Halide] " << name << "::GenKernels: CreateWithBinary";
+  } else {
+    ZELK_LOG(ERROR) << "[Halide] " << name
+                    << "::GenKernels: Unsupported build combination! Run empty kernel!";
+  }
+  return CreateKernelFrom(program, clinfo, name);
 }
 
-int Bind(KernelArgs& bound, const NamedArgument& argument) {
-  return std::visit(
-      [&](const auto& value) {
-        using Value = std::decay_t<decltype(value)>;
-        if constexpr (std::is_same_v<Value, BufferArgument>) {
-          return bound.AddBuffer(*value.memory, value.buffer);
-        } else if constexpr (std::is_same_v<Value, LocalByte>) {
-          return bound.AddLocalMemory(1);
-        } else {
-          return bound.Add(value);
-        }
-      },
-      argument.value);
+void BindArguments(const GeneratedKernel& kernel, const cl::Kernel& made,
+                   std::span<const NamedArgument> arguments) {
+  KernelArgs bound(made);
+  for (const NamedArgument& argument : arguments) {
+    const int status = std::visit(
+        [&](const auto& value) {
+          using Value = std::decay_t<decltype(value)>;
+          if constexpr (std::is_same_v<Value, BufferArgument>) {
+            return bound.AddBuffer(*value.memory, value.buffer);
+          } else if constexpr (std::is_same_v<Value, LocalByte>) {
+            return bound.AddLocalMemory(1);
+          } else {
+            return bound.Add(value);
+          }
+        },
+        argument.value);
+    if (status == CL_SUCCESS) continue;
+    ZELK_LOG(FATAL) << "[Halide] " << kernel.name << "::GenKernels: setArg " << argument.name
+                    << " fail, err: " << status;
+  }
 }
 
 }  // namespace
@@ -112,16 +131,15 @@ void LogTilePosition(const char* operator_name, const TileJob_V2_0& job) {
 }
 
 bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
-                              const std::vector<NamedArgument>& arguments,
-                              const LaunchTarget& target, const std::string& job_name) {
+                              std::span<const NamedArgument> arguments, const LaunchTarget& target,
+                              const std::string& job_name) {
   const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
   if (is_logged) LogKernel(kernel, options_, arguments);
 
   OperatorKernel& made = kernels_[{&kernel, Placement(arguments)}];
   const bool is_new = made.kernel() == nullptr;
-  if (is_new) {
-    made = CreateKernelFrom(FindPlacedProgram(kernel, arguments), target.clinfo, kernel.name);
-  }
+  if (is_new) made = MakeKernel(kernel, arguments, target.clinfo);
+
   const auto append = [&](const WorkSize& work, const std::string& name) {
     const int status =
         AppendLaunch(target.clinfo, made.kernel, work, target.wait_events, target.events, name);
@@ -131,29 +149,11 @@ bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
     ZELK_LOG(DEBUG) << "[Halide] Unsupported build combination! Run empty kernel!";
     return append(kOneItem, "");
   }
-  if (!is_new) {
-    if (is_logged) {
-      ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::GenKernels: kernel created before";
-    }
-  } else if (made.empty) {
-    ZELK_LOG(ERROR) << "[Halide] " << kernel.name
-                    << "::GenKernels: Unsupported build combination! Run empty kernel!";
+  if (is_logged && !is_new) {
+    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::GenKernels: kernel created before";
   }
-  if (!made.empty) {
-    KernelArgs bound(made.kernel);
-    for (const NamedArgument& argument : arguments) {
-      if (const int status = Bind(bound, argument); status != CL_SUCCESS) {
-        ZELK_LOG(FATAL) << "[Halide] " << kernel.name << "::GenKernels: setArg " << argument.name
-                        << " fail, err: " << status;
-      }
-    }
-  }
-  if (is_logged) {
-    ZELK_LOG(DEBUG) << kDivider;
-    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::global_dim=64x1x1";
-    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::local_dim=64x1x1";
-    ZELK_LOG(DEBUG) << kDivider;
-  }
+  if (!made.empty) BindArguments(kernel, made.kernel, arguments);
+  if (is_logged) LogWorkSize(kernel);
   return append(kOneGroup, job_name);
 }
 

@@ -2,7 +2,7 @@
 // was built for the memory of its operands. An operator keeps one GeneratedKernels and launches
 //
 //   static constexpr GeneratedKernel kernel{"_kernel_output_s0_x", "nn_Floor"};
-//   std::vector<NamedArgument> arguments = {
+//   const NamedArgument arguments[] = {
 //       {"_output", GeneralBuffer(output)}, {"_input", GeneralBuffer(input)},
 //       {"_output_extent_0", extent}, {"_t15", uint8_t{1}}, kSharedMemory};
 //   return kernels_.Launch(kernel, arguments, {clinfo, waitEvents, events},
@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <map>
+#include <span>
 #include <string>
 #include <utility>
 #include <variant>
@@ -68,7 +69,7 @@ class GeneratedKernels {
 
   // Appends one launch. False, after an ERROR line, when it didn't happen; an argument that the
   // runtime refuses ends the process. Kernels are kept by their address.
-  bool Launch(const GeneratedKernel& kernel, const std::vector<NamedArgument>& arguments,
+  bool Launch(const GeneratedKernel& kernel, std::span<const NamedArgument> arguments,
               const LaunchTarget& target, const std::string& job_name);
 
  private:
