@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <limits>
 
 #include "platform/android_log.h"
 #include "platform/device_runtime.h"
@@ -94,13 +95,21 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kAdd, {a, nan}, {a}, add_multiplier},
       {kSub, {nan, a}, {a}, sub_multiplier},
       {kSub, {Int8({8, 3}, 0.0f), Int8({8, 3}, 0.0f)}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
-      {kSub, {Int8({8, 3}, -1.0f), Int8({8, 3}, -2.0f)}, {a}, ""},
       {kAdd, {u8, bare}, {u8}, "Input 1 has no scale or no zero point"},
       {kSub, {a, a}, {scale_only}, "Output 0 has no scale or no zero point"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);
   }
+
+  // Sub takes no input multiplier of 1 or more, and gives no reason.
+  const ZelkOpInfo_V2_0 negative =
+      Describe(kSub, {Int8({8}, -1.0f), Int8({8}, -2.0f)}, {Int8({8}, -1.0f)});
+  flatbuf::ZelkOpSerializer serializer;
+  char reason[64] = "none";
+  EXPECT_FALSE(
+      OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(negative), reason, sizeof reason));
+  EXPECT_STREQ(reason, "");
 }
 
 struct Variant {

@@ -16,8 +16,7 @@ void LogStrideOptions(const char* name, const nlohmann::json& options) {
   if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
   std::vector<std::pair<std::string, int>> strides;
   for (const char* input : {"input1_stride", "input2_stride"}) {
-    for (const char* dimension : {"0", "1", "2", "3"})
-      strides.emplace_back(input, 0).first += dimension;
+    for (int k = 0; k < 4; ++k) strides.emplace_back(input + std::to_string(k), 0);
   }
   for (auto& [key, value] : strides) {
     if (!GetCustOpt(options, key, value)) continue;

@@ -21,6 +21,8 @@ class BinarySupportCheck : public SupportCheck {
   BinarySupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason)
       : SupportCheck(info, reason), info_(info) {}
 
+  const ZelkOpInfo_V2_0& info() const { return info_; }  // for rules of an operator's own
+
   bool OperandCounts() { return InputCount(2) && OutputCount(1); }
   bool Ranks() { return InputRank(0) && InputRank(1) && OutputRank(0); }
   bool Types(TypeSet inputs, TypeSet output) {

@@ -27,9 +27,9 @@ uint32_t Placement(std::span<const NamedArgument> arguments) {
 // " -D__address_space__input1=__fast_global -D__uni_ptr__input1_ureg=fast_global" for "_input1".
 std::string PlacementOption(const char* argument, const MappedMemory& memory) {
   const std::string operand = argument + 1;
-  const char* space = AddressSpace(memory.kind());
+  const std::string space = AddressSpace(memory.kind());
   return " -D__address_space__" + operand + "=" + space + " -D__uni_ptr__" + operand +
-         "_ureg=" + (space + 2);
+         "_ureg=" + space.substr(2);
 }
 
 void LogArgument(const NamedArgument& argument) {
