@@ -202,6 +202,15 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
 std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job) {
   std::vector<TileExtents> operands = AllExtents(job);
   if (IsContiguous(job, operands)) FlattenToOneDimension(operands);
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
+    TileJob_V2_0 flattened = job;
+    auto extents = operands.begin();
+    for (auto* side : {&flattened.inputs, &flattened.outputs}) {
+      for (TileTensorInfo_V2_0& operand : *side) Cut(*extents++, 4, __func__, operand);
+    }
+    ZELK_LOG(DEBUG) << "Original tilejob: " << job;
+    ZELK_LOG(DEBUG) << "New tilejob: " << flattened;
+  }
   return operands;
 }
 

@@ -40,7 +40,7 @@ class HalideCommon {
                                      std::vector<std::vector<size_t>>& inputGroups,
                                      std::vector<std::vector<size_t>>& outputGroups);
   // ReshapeTileJob with lists of four ones, for callers that only read the extents: inputs, then
-  // outputs.
+  // outputs. The log shows the job before and after.
   static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job);
 
   // multiplier = quantizedMultiplier / 2^31 * 2^shift. Checks only write ERROR lines; a multiplier

@@ -1,0 +1,55 @@
+// The kernels that add. Sub runs them too.
+#pragma once
+
+#include "ops/template/binary_operator.h"
+
+namespace brivon::zelk::ops {
+
+inline constexpr OutputBlocks kAddRuns{
+    .block_bits = 8, .part_bits = 7, .names = {"_t105__0", "_t101", "_t102", "_t104"}};
+inline constexpr OutputBlocks kAddByteBlocks{.counts_unfinished = true,
+                                             .names = {"_t112", "_t113__0", "_t124__0", "_t119"}};
+inline constexpr OutputBlocks kAddFloatBlocks{.counts_unfinished = true,
+                                              .names = {"_t16", "_t17__0", "_t28__0", "_t23"}};
+inline constexpr OutputBlocks kAddPlainFloatBlocks{.counts_unfinished = true,
+                                                   .names = {"_t17", "_t18__0", "_t37__0", "_t24"}};
+
+inline constexpr BinaryVariant kAddVariants[] = {
+    {TensorDataType::Int8,
+     true,
+     {"_nn_add_int8_t_true_kernel_output_s0_b_bx___block_id_x_830afc", "nn_add_int8_t_true"},
+     kAddByteBlocks},
+    {TensorDataType::Int8,
+     false,
+     {"_nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc",
+      "nn_add_int8_t_false"},
+     kAddRuns},
+    {TensorDataType::UInt8,
+     true,
+     {"_nn_add_uint8_t_true_kernel_output_s0_b_bx___block_id_x_830afc", "nn_add_uint8_t_true"},
+     kAddByteBlocks},
+    {TensorDataType::UInt8,
+     false,
+     {"_nn_add_uint8_t_false_kernel_output_s0___outermost___block_id_x_830afc",
+      "nn_add_uint8_t_false"},
+     kAddRuns},
+    {TensorDataType::Float16,
+     true,
+     {"_nn_add_float16_t_true_kernel_output_s0_b_bx___block_id_x_830afc", "nn_add_float16_t_true"},
+     kAddFloatBlocks},
+    {TensorDataType::Float16,
+     false,
+     {"_nn_add_float16_t_false_kernel_output_s0_b_bx___block_id_x_830afc",
+      "nn_add_float16_t_false"},
+     kAddPlainFloatBlocks},
+    {TensorDataType::Float32,
+     true,
+     {"_nn_add_float_true_kernel_output_s0_b_bx___block_id_x_830afc", "nn_add_float_true"},
+     kAddFloatBlocks},
+    {TensorDataType::Float32,
+     false,
+     {"_nn_add_float_false_kernel_output_s0_b_bx___block_id_x_830afc", "nn_add_float_false"},
+     kAddPlainFloatBlocks},
+};
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,249 @@
+// Kernel generation of the operators with two inputs.
+#include "framework/log.h"
+#include "framework/quantisation.h"
+#include "framework/tile_geometry.h"
+#include "ops/template/binary_operator.h"
+#include "ops/template/halide_common.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr size_t kMostArguments = 44;
+
+// Innermost dimension first.
+using FourNames = std::array<const char*, 4>;
+using FourValues = std::array<int32_t, 4>;
+
+// What kernels call the values of an operand.
+struct OperandNames {
+  const char* buffer;
+  const char* zero_point;
+  const char* multiplier;
+  const char* shift;
+  FourNames broadcast_strides;
+  FourNames origin;
+  FourNames extents;
+  FourNames strides;
+};
+#define FOUR_NAMES(start) \
+  { start "0", start "1", start "2", start "3" }
+#define OPERAND_NAMES(operand)                                           \
+  {                                                                      \
+    operand, operand "_offset", operand "_multiplier", operand "_shift", \
+        FOUR_NAMES(operand "_stride"), FOUR_NAMES(operand "_min_"),      \
+        FOUR_NAMES(operand "_extent_"), FOUR_NAMES(operand "_stride_")   \
+  }
+constexpr OperandNames kInput1 = OPERAND_NAMES("_input1");
+constexpr OperandNames kInput2 = OPERAND_NAMES("_input2");
+constexpr OperandNames kOutput = OPERAND_NAMES("_output");
+
+// Brings the stored values of an operand to the scale at which the kernel works, or back from it.
+struct Rescaling {
+  int32_t zero_point = 0;  // negated for an input
+  int multiplier = 0;
+  int right_shift = 0;
+
+  Rescaling() = default;
+  Rescaling(int32_t zero_point, double real_multiplier) : zero_point(zero_point) {
+    HalideCommon::QuantizeMultiplierSmallerThanOneExp(real_multiplier, &multiplier, &right_shift);
+  }
+};
+
+int32_t Negated(uint32_t value) { return static_cast<int32_t>(0u - value); }  // wraps
+
+struct Rescalings {
+  Rescaling input1, input2, output;
+};
+
+Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTable& table) {
+  const RealMultipliers real(info);
+  Rescalings result;
+  result.input1 = {Negated(FirstZeroPoint(info.inputs[0])), real.input1};
+  result.input2 = {Negated(FirstZeroPoint(info.inputs[1])), real.input2};
+  if (table.subtracts) result.input2.multiplier = -result.input2.multiplier;
+  if (!table.compares) result.output = {FirstZeroPoint(info.outputs[0]), real.output};
+  return result;
+}
+
+// Where an operand's tile lies in its buffer.
+struct Geometry {
+  FourValues origin;
+  FourValues extents;
+  FourValues strides;
+
+  explicit Geometry(const TileExtents& tile) {
+    uint32_t stride = 1;
+    for (size_t k = 0; k < 4; ++k) {
+      origin[k] = Negated(tile.offset[3 - k]);
+      extents[k] = static_cast<int32_t>(tile.shape[3 - k]);
+      strides[k] = static_cast<int32_t>(stride);
+      stride *= tile.pitch[3 - k];
+    }
+  }
+  // An input stands still along a dimension in which it has one element and the other has more.
+  FourValues BroadcastStrides(const Geometry& other) const {
+    FourValues result = strides;
+    for (size_t k = 0; k < 4; ++k) {
+      if (extents[k] == 1 && other.extents[k] != 1) result[k] = 0;
+    }
+    return result;
+  }
+};
+
+class ArgumentList {
+ public:
+  template <class Value>
+  void Add(const char* name, Value value) {
+    arguments_[count_++] = {name, value};
+  }
+  void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
+    for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);
+  }
+  // The kernel's type for a zero point is the wider one for inputs and its element for the output.
+  template <class ZeroPoint>
+  void AddRescaling(const OperandNames& names, const Rescaling& rescaling) {
+    Add(names.zero_point, static_cast<ZeroPoint>(rescaling.zero_point));
+    Add(names.multiplier, rescaling.multiplier);
+    Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
+  }
+  void AddBlocks(const OutputBlocks& blocks, const FourValues& extents);
+  std::span<const NamedArgument> Finish() {
+    arguments_[count_++] = kSharedMemory;
+    return {arguments_.data(), count_};
+  }
+
+ private:
+  std::array<NamedArgument, kMostArguments> arguments_;
+  size_t count_ = 0;
+};
+
+void ArgumentList::AddBlocks(const OutputBlocks& blocks, const FourValues& extents) {
+  if (blocks.names[0] == nullptr) return;
+  const int64_t extent = extents[static_cast<size_t>(blocks.dimension)];
+  const int64_t within_block = (1 << blocks.block_bits) - 1;
+  const int64_t full_blocks = extent >> blocks.block_bits;
+  const char* const* name = blocks.names.data();
+  if (blocks.counts_unfinished) {
+    Add(*name++, static_cast<int32_t>((extent + within_block) & within_block));
+    Add(*name++, static_cast<int32_t>((extent + within_block) >> blocks.block_bits));
+  }
+  Add(*name++, static_cast<int32_t>(full_blocks));
+  Add(*name++, static_cast<uint8_t>((extent & within_block) != 0));
+  const int64_t parts = 1 << (blocks.block_bits - blocks.part_bits);
+  for (int64_t part = 0; parts > 1 && part < parts; ++part) {
+    const bool is_reached = full_blocks * parts + part <= (extent - 1) >> blocks.part_bits;
+    Add(*name++, static_cast<uint8_t>(is_reached));
+  }
+}
+
+void LogRescaling(const char* operator_name, const OperandNames& names,
+                  const Rescaling& rescaling) {
+  const std::string prefix = std::string("[Halide] ") + operator_name + "::";
+  if (&names == &kOutput) {
+    ZELK_LOG(DEBUG) << prefix << names.zero_point
+                    << "_32 = " << static_cast<uint32_t>(rescaling.zero_point);
+  } else {
+    ZELK_LOG(DEBUG) << prefix << names.zero_point << "_32 = " << rescaling.zero_point;
+  }
+  ZELK_LOG(DEBUG) << prefix << names.multiplier << "_32 = " << rescaling.multiplier;
+  ZELK_LOG(DEBUG) << prefix << names.shift
+                  << "_32 = " << static_cast<uint32_t>(rescaling.right_shift);
+}
+
+void LogRescalings(const BinaryOperatorTable& table, const Rescalings& rescalings) {
+  LogRescaling(table.name, kInput1, rescalings.input1);
+  LogRescaling(table.name, kInput2, rescalings.input2);
+  if (!table.compares) LogRescaling(table.name, kOutput, rescalings.output);
+}
+
+void LogStrides(const BinaryOperatorTable& table, const OperandNames& names,
+                const FourValues& strides) {
+  for (size_t k = 0; k < 4; ++k) {
+    if (!table.logs_values_last) {
+      ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::" << names.broadcast_strides[k]
+                      << "_32 = " << strides[k];
+    } else {
+      ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::" << names.buffer << "_stride[" << k
+                      << "] = " << strides[k];
+    }
+  }
+}
+
+}  // namespace
+
+// The kernel for the element types of the description; ends the process when there is none.
+const BinaryVariant& BinaryOperatorBase::FindVariant() const {
+  const TensorDataType type = op_info.inputs[0].type;
+  const TensorDataType output_type = table_.compares ? TensorDataType::Bool : type;
+  const BinaryVariant* found = nullptr;
+  for (const BinaryVariant& variant : table_.variants) {
+    if (variant.type == type && variant.broadcasts == broadcasts_) found = &variant;
+  }
+  if (found == nullptr || !table_.input_types.Has(type) || op_info.inputs[1].type != type ||
+      op_info.outputs[0].type != output_type) {
+    ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << op_info;
+  }
+  return *found;
+}
+
+bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo,
+                                    std::vector<cl::BatchEventVLX>* waitEvents,
+                                    std::vector<cl::BatchEventVLX>* events,
+                                    const TileJob_V2_0& job) {
+  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name)) {
+    return false;
+  }
+  const MappedMemory memory1(MemoryInterface(), job.inputs[0].memhdl);
+  const MappedMemory memory2(MemoryInterface(), job.inputs[1].memhdl);
+  const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
+
+  const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
+  if (is_logged) LogTilePosition(table_.name, job);
+
+  // Kernels for other types don't take these values; the log shows them all the same.
+  const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
+  const bool logs_rescalings = is_logged && table_.input_types.Has(TensorDataType::Int8);
+  Rescalings rescalings;
+  if (is_rescaled || logs_rescalings) rescalings = RescaleOperands(op_info, table_);
+  if (logs_rescalings && !table_.logs_values_last) LogRescalings(table_, rescalings);
+
+  const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
+  const Geometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
+  const FourValues strides1 = input1.BroadcastStrides(input2);
+  const FourValues strides2 = input2.BroadcastStrides(input1);
+  if (logs_rescalings && table_.logs_values_last) LogRescalings(table_, rescalings);
+  if (is_logged) {
+    LogStrides(table_, kInput1, strides1);
+    LogStrides(table_, kInput2, strides2);
+  }
+
+  const BinaryVariant& variant = FindVariant();
+  ArgumentList arguments;
+  arguments.Add(kInput1.buffer, GeneralBuffer(memory1));
+  arguments.Add(kInput2.buffer, GeneralBuffer(memory2));
+  arguments.Add(kOutput.buffer, GeneralBuffer(output_memory));
+  if (is_rescaled) arguments.AddRescaling<int32_t>(kInput1, rescalings.input1);
+  if (broadcasts_) arguments.AddDimensions(kInput1.broadcast_strides, strides1);
+  if (is_rescaled) arguments.AddRescaling<int32_t>(kInput2, rescalings.input2);
+  if (broadcasts_) arguments.AddDimensions(kInput2.broadcast_strides, strides2);
+  if (is_rescaled && !table_.compares) {
+    if (variant.type == TensorDataType::Int8) {
+      arguments.AddRescaling<int8_t>(kOutput, rescalings.output);
+    } else {
+      arguments.AddRescaling<uint8_t>(kOutput, rescalings.output);
+    }
+  }
+  arguments.AddDimensions(kInput1.origin, input1.origin);
+  if (!broadcasts_) arguments.AddDimensions(kInput1.strides, input1.strides, 1);
+  arguments.AddDimensions(kInput2.origin, input2.origin);
+  if (!broadcasts_) arguments.AddDimensions(kInput2.strides, input2.strides, 1);
+  arguments.AddDimensions(kOutput.extents, output.extents);
+  arguments.AddDimensions(kOutput.origin, output.origin);
+  arguments.AddDimensions(kOutput.strides, output.strides, 1);
+  arguments.AddBlocks(variant.blocks, output.extents);
+
+  return kernels_.Launch(variant.kernel, arguments.Finish(), {clinfo, waitEvents, events},
+                         GetJobName(variant.kernel.name, job));
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,132 @@
+// Operators with two inputs that broadcast against each other, on generated kernels. Such an
+// operator is a table: what it supports, how its tiles are cut, and a kernel for each element type,
+// with and without broadcast. The engine plans, works out the kernel's arguments and launches.
+//
+//   constexpr TypeSet kTypes{TensorDataType::Float16};
+//
+//   constexpr BinaryVariant kVariants[] = {
+//       // type, whether the inputs broadcast, kernel (name, tag), what it is told about blocks
+//       {TensorDataType::Float16, true, {"_kernel_output_s0_x", "nn_example_true"},
+//        {.names = {"_t23__0", "_t18"}}},
+//       {TensorDataType::Float16, false, {"_kernel_output_s0_x", "nn_example_false"},
+//        {.names = {"_t33__0", "_t20"}}}};
+//
+//   constexpr BinaryOperatorTable kExample{
+//       .name = "Example",
+//       .input_types = kTypes,
+//       .is_supported = [](BinarySupportCheck& check) {
+//         return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+//                check.Dimensions() && check.Shapes();
+//       },
+//       .variants = kVariants};
+//
+//   const ZelkOpRegistry<BinaryOperator<kExample>> registry(42);
+//
+// The order of a kernel's arguments needs no table: it follows from broadcast and element type.
+#pragma once
+
+#include <array>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "framework/data_type.h"
+#include "ops/template/binary_support_check.h"
+#include "ops/template/generated_kernel.h"
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+// How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,
+// under these names, [the last element's place in its block, the number of blocks,] the number of
+// full blocks, whether one is left unfinished, [and for each part of 2^part_bits elements whether
+// the unfinished block reaches it].
+struct OutputBlocks {
+  int dimension = 0;  // 0 is the innermost
+  int block_bits = 6;
+  int part_bits = 6;                      // no parts unless smaller than a block
+  bool counts_unfinished = false;         // whether the kernel takes the first two
+  std::array<const char*, 6> names = {};  // none: the kernel takes nothing of this
+};
+
+struct BinaryVariant {
+  TensorDataType type;  // of both inputs
+  bool broadcasts;
+  GeneratedKernel kernel;
+  OutputBlocks blocks;
+};
+
+// What an operator proposes to a host that cuts it into tiles. Axes are those of a four-dimensional
+// tensor in the order that the data format gives them: 0, 2, 3, 1 for format 1, 0, 1, 2, 3 for 2.
+struct TileProposal {
+  int32_t data_format = 1;
+  int32_t axis = 2;  // to cut along
+  // The largest tile along each dimension, aligned to the last; all 1 when the inputs broadcast.
+  // Axes 0 and 1 stay whole where a tensor has more than two dimensions.
+  std::array<int32_t, 4> largest = {1, 1, 1, 1};
+  bool aligns_to_first = false;
+  bool cuts_every_axis = false;
+  bool plain_when_broadcast = false;  // tile type 0 instead of 1
+};
+
+struct BinaryOperatorTable {
+  const char* name;  // in log lines
+  TypeSet input_types;
+  bool (*is_supported)(BinarySupportCheck& check);
+  std::span<const BinaryVariant> variants;
+  TileProposal tile = {};
+  bool compares = false;   // the output is a bool whatever the inputs are
+  bool subtracts = false;  // on kernels that add
+  bool fuses = true;       // unless the inputs broadcast
+  // The log has two forms. This one also shows the broadcast flags at the start, and lists what is
+  // worked out for a tile after the tile.
+  bool logs_values_last = false;
+  const char* options = " -DHALIDE_GEN ";  // only show in the log
+};
+
+class BinaryOperatorBase : public ZelkOpBase {
+ public:
+  void Initialize() override;
+  FusionInfo_V2_0& GetFusionInfo() override;
+  TileInfo_V2_0& GetTileInfo() override;
+  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) override;
+  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
+  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
+                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+
+ protected:
+  BinaryOperatorBase(const BinaryOperatorTable& table, const ZelkOpInfo_V2_0& info,
+                     MemDelegateHandle delegate)
+      : ZelkOpBase(info, std::move(delegate)), table_(table), kernels_(table.name, table.options) {}
+
+  static bool IsSupported(const BinaryOperatorTable& table, const ZelkOpInfo_V2_0& info,
+                          std::string& reason);
+  static bool IsActivationSupported(const BinaryOperatorTable& table);
+
+ private:
+  // The shape and offset of the output tile that two input tiles make.
+  ShapeOffset MergeTiles(const ShapeOffset& tile1, const ShapeOffset& tile2) const;
+  const BinaryVariant& FindVariant() const;
+
+  const BinaryOperatorTable& table_;
+  GeneratedKernels kernels_;
+  bool broadcasts_ = false;
+};
+
+template <const BinaryOperatorTable& table>
+class BinaryOperator final : public BinaryOperatorBase {
+ public:
+  BinaryOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : BinaryOperatorBase(table, info, std::move(delegate)) {}
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    return BinaryOperatorBase::IsSupported(table, info, reason);
+  }
+  static bool IsActivationSupported(ActivationFunctionType) {
+    return BinaryOperatorBase::IsActivationSupported(table);
+  }
+};
+
+}  // namespace brivon::zelk::ops

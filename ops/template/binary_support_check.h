@@ -1,0 +1,46 @@
+// The support rules of the operators with two inputs that broadcast, in the steps that these
+// operators share.
+#pragma once
+
+#include <string>
+
+#include "framework/support_check.h"
+
+namespace brivon::zelk::ops {
+
+// Two quantised inputs meet at twice the larger of their scales; their result is on its way to the
+// output's scale while it stands 20 bits to the left.
+struct RealMultipliers {
+  double input1, input2, output;
+
+  explicit RealMultipliers(const ZelkOpInfo_V2_0& info);
+};
+
+class BinarySupportCheck : public SupportCheck {
+ public:
+  BinarySupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason)
+      : SupportCheck(info, reason), info_(info) {}
+
+  const ZelkOpInfo_V2_0& info() const { return info_; }  // for rules of an operator's own
+
+  bool OperandCounts() { return InputCount(2) && OutputCount(1); }
+  bool Ranks() { return InputRank(0) && InputRank(1) && OutputRank(0); }
+  bool Types(TypeSet inputs, TypeSet output) {
+    return InputType(0, inputs) && InputType(1, inputs) && OutputType(0, output);
+  }
+  bool OneType() { return SameType(0, 0) && SameType(1, 0); }
+  bool Dimensions() { return InputDimensions(0) && InputDimensions(1) && OutputDimensions(0); }
+  // The inputs broadcast against each other, or both have the output's shape.
+  bool Shapes();
+  // An operator with 8-bit operands has scales that the kernels can bring together. The strict form
+  // also turns away, without a reason, an input multiplier of 1 or more.
+  bool Multipliers(const char* reason) { return FitMultipliers(reason, false); }
+  bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }
+
+ private:
+  bool FitMultipliers(const char* reason, bool is_strict);
+
+  const ZelkOpInfo_V2_0& info_;
+};
+
+}  // namespace brivon::zelk::ops
