@@ -36,4 +36,10 @@ inline const char* TypeFlag(TensorDataType type) {
   }
 }
 
+// " -DSRC_PTR_UNI_PTR_T=uni_global_float_ptr_t"
+inline std::string UniPointerOption(const std::string& pointer, MemoryType kind,
+                                    const std::string& element) {
+  return " -D" + pointer + "_UNI_PTR_T=" + UniPointerType(kind, element);
+}
+
 }  // namespace brivon::zelk::ops
