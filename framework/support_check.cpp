@@ -80,10 +80,18 @@ bool SupportCheck::BroadcastRule() {
                "Output shape does not follow the rule of brroadcast!")) {
     return false;
   }
-  return Require(IsBroadcastOrNot(info_) || std::all_of(info_.inputs.begin(), info_.inputs.end(),
-                                                        [&](const Tensor_V2_0& input) {
-                                                          return input.shape.dims == output;
-                                                        }),
+  const bool broadcasts = IsBroadcastOrNot(info_);
+  const Shape_V2_0 whole = FourDimensional(info_.outputs[0].shape);
+  const auto fits = [&](const Tensor_V2_0& input) {
+    if (!broadcasts) return input.shape.dims == output;
+    const Shape_V2_0 shape = FourDimensional(input.shape);
+    for (size_t i = 0; i < 4; ++i) {
+      const uint32_t d = shape.dims[i];
+      if (d != 1 && d != whole.dims[i] && d != kDynamicDimension) return false;
+    }
+    return true;
+  };
+  return Require(std::all_of(info_.inputs.begin(), info_.inputs.end(), fits),
                  "Input shape does not follow the rule of brroadcast!");
 }
 
