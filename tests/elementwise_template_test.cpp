@@ -170,6 +170,14 @@ TEST_F(ElementwiseTemplateTest, LaunchesWaitForTheHostsEventsAndNameTheirTile) {
   EXPECT_EQ(host_.wait_events.size(), 1u);
 }
 
+TEST_F(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
+  host_.Create(Exp({8}));
+  zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_SUCCESS);
+  EXPECT_EQ(host_.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_TRUE(host_.events.empty());
+  EXPECT_EQ(TakeLog().size(), 1u);
+}
+
 TEST_F(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
   const Tensor_V2_0 integers = MakeTensor(Type::Int32, {8}, 1, 0);
   host_.Create(Describe(kExp, {integers}, {integers}));

@@ -59,7 +59,7 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo,
                                      std::vector<cl::BatchEventVLX>* events,
                                      const TileJob_V2_0& job) {
   const std::string& name = op_info.custom_opname;
-  const char* method = is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels";
+  const char* method = GenerationName();
   ZELK_LOG(DEBUG) << name << "::" << method << ": " << TileIndex(job) << "/" << TileCount(job)
                   << "]";
   if (!is_supported_) {
@@ -93,6 +93,10 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo,
   }
   const int status = AppendLaunch(clinfo, kernel, OneWorkGroup(clinfo.device), waitEvents, events,
                                   GetJobName(name, job));
+  if (status == kLaunchWithoutEvent) {
+    ZELK_LOG(ERROR) << name << "::" << method << ": the launch came back without an event";
+    return false;
+  }
   if (status != CL_SUCCESS) {
     ZELK_LOG(FATAL) << name << "::" << method << "() enqueue failed, err: " << status;
   }
@@ -100,7 +104,6 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo,
 }
 
 MappedTile ElementwiseTemplate::Map(const TileJob_V2_0& job) const {
-  MappedTile tile{job, {}, {}};
   const auto map = [this](const std::vector<TileTensorInfo_V2_0>& operands,
                           const std::vector<Tensor_V2_0>& tensors) {
     std::vector<MappedMemory> memories;
@@ -141,7 +144,8 @@ OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinf
   for (const MappedMemory& output : tile.outputs) key += " " + std::to_string(output.kind());
   const auto cached = kernel_cache_.find(key);
   if (cached != kernel_cache_.end()) {
-    ZELK_LOG(DEBUG) << op_info.custom_opname << "::GenKernels: Kernel has been created";
+    ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()
+                    << ": Kernel has been created";
     return cached->second;
   }
   OperatorKernel created =

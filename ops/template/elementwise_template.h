@@ -50,6 +50,10 @@ class ElementwiseTemplate : public ZelkOpBase {
   virtual void SetExtraArgs(const MappedTile&, NamedArgs&) const {}
 
  private:
+  // Tells in messages whether the operands broadcast.
+  const char* GenerationName() const {
+    return is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels";
+  }
   MappedTile Map(const TileJob_V2_0& job) const;
   std::string BuildOptions(const MappedTile& tile) const;
   // The cached kernel for the tile's placement, or a new one; the empty kernel is never cached.
