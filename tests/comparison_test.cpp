@@ -15,6 +15,8 @@ struct Comparison {
   std::string kernel;
 };
 
+void PrintTo(const Comparison& comparison, std::ostream* os) { *os << comparison.kernel; }
+
 class ComparisonTest : public testing::TestWithParam<Comparison> {
  protected:
   static Tensor_V2_0 Bools(Dims dims) { return MakeTensor(Type::Bool, std::move(dims), 1, 0); }
