@@ -1,23 +1,16 @@
 #include "tests/build_options.h"
 
-#include <cstdlib>
-
-#include "platform/android_log.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 
 std::string BuildOptions(Host& host, const Tile& tile, uint32_t op) {
-  setenv("VLXNN_LOG_LEVEL", "1", 1);
-  zelk_platform::KeepLog(true);
+  KeptLog log(1);
   host.Generate(tile, op);
-  std::string options;
-  for (const auto& line : zelk_platform::TakeLog()) {
-    const size_t found = line.text.find("cl_flags = ");
-    if (found != std::string::npos) options = line.text.substr(found + 11);
-  }
-  zelk_platform::KeepLog(false);
-  unsetenv("VLXNN_LOG_LEVEL");
-  return options;
+  const std::string lines = log.Take(), label = "cl_flags = ";
+  const size_t begin = lines.find(label);
+  if (begin == std::string::npos) return "";
+  return lines.substr(begin + label.size(), lines.find('\n', begin) - begin - label.size());
 }
 
 std::string OwnBuildOptions(Host& host, const Tile& tile, uint32_t op) {

@@ -5,10 +5,10 @@
 #include <fstream>
 #include <set>
 
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/build_options.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -38,21 +38,8 @@ std::string Kernel(const std::string& launch) {
   return launch.substr(begin, launch.find(' ', begin) - begin);
 }
 
-std::vector<std::string> TakeLog() {
-  std::vector<std::string> lines;
-  for (const auto& line : zelk_platform::TakeLog()) lines.push_back(line.text);
-  return lines;
-}
-
-class ElementwiseTemplateTest : public testing::Test {
- protected:
-  ElementwiseTemplateTest() { zelk_platform::KeepLog(true); }
-  ~ElementwiseTemplateTest() override { zelk_platform::KeepLog(false); }
-
-  Host host_;
-};
-
-TEST_F(ElementwiseTemplateTest, BasicTilesKeepTheSmallestDimensionWhole) {
+TEST(ElementwiseTemplateTest, BasicTilesKeepTheSmallestDimensionWhole) {
+  Host host;
   const struct {
     ZelkOpInfo_V2_0 info;
     std::vector<Dims> tiles;
@@ -66,19 +53,20 @@ TEST_F(ElementwiseTemplateTest, BasicTilesKeepTheSmallestDimensionWhole) {
       {Mul({4, 1}, {1, 4}, {4, 4}), {{1, 1}, {1, 4}}},
   };
   for (const auto& c : cases) {
-    const uint32_t op = host_.Create(c.info);
-    const TileInfo_V2_0 tile_info = host_.GetTileInfo(op);
+    const uint32_t op = host.Create(c.info);
+    const TileInfo_V2_0 tile_info = host.GetTileInfo(op);
     std::vector<Dims> tiles;
     for (const Shape_V2_0& shape : tile_info.basic_tile_shape) tiles.push_back(shape.dims);
     EXPECT_EQ(tiles, c.tiles);
     EXPECT_EQ(tile_info.type, 1);
     EXPECT_EQ(tile_info.data_format, 1);
     EXPECT_EQ(tile_info.tile_axis + 1u, c.info.outputs[0].shape.dims.size());
-    EXPECT_EQ(host_.GetFusionInfo(op).type, 1);
+    EXPECT_EQ(host.GetFusionInfo(op).type, 1);
   }
 }
 
-TEST_F(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
+TEST(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
+  Host host;
   const struct {
     ZelkOpInfo_V2_0 info;
     std::vector<ShapeOffset> inputs;
@@ -96,22 +84,27 @@ TEST_F(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
   };
   for (const auto& c : cases) {
     const std::vector<ShapeOffset> outputs =
-        host_.GetOutputShapeOffset(c.inputs, host_.Create(c.info));
+        host.GetOutputShapeOffset(c.inputs, host.Create(c.info));
     ASSERT_EQ(outputs.size(), 1u);
     EXPECT_EQ(outputs[0].first.dims, c.output.first.dims);
     EXPECT_EQ(outputs[0].second.offsets, c.output.second.offsets);
   }
 }
 
-TEST_F(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
-  host_.Create(Describe(kMul, {}, {}));
-  EXPECT_TRUE(host_.GetTileInfo().basic_tile_shape.empty());
-  EXPECT_TRUE(host_.GetOutputShapeOffset({}).empty());
-  EXPECT_EQ(TakeLog().size(), 2u);
+TEST(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Describe(kMul, {}, {}));
+  EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
+  EXPECT_TRUE(host.GetOutputShapeOffset({}).empty());
+  EXPECT_EQ(log.Take(),
+            "ERROR: ::GetTileInfo: the operator has no input\n"
+            "ERROR: ::GetOutputShapeOffset: 0 input tiles for 0 inputs and 0 outputs\n");
 }
 
-TEST_F(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
-  host_.Create(Exp({2, 4, 4, 8}));
+TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
+  Host host;
+  host.Create(Exp({2, 4, 4, 8}));
   const std::string plain = "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp";
   const struct {
     Dims input_pitch, output_pitch;
@@ -122,94 +115,110 @@ TEST_F(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
       {{2, 4, 4, 8}, {2, 5, 4, 8}, plain + "_4d"}, {{2, 4, 4, 8}, {3, 4, 4, 8}, plain},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Kernel(host_.Generate({.inputs = {{kL1, {2, 4, 4, 8}, c.input_pitch}},
-                                     .outputs = {{kL1, {2, 4, 4, 8}, c.output_pitch}}})),
+    EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {2, 4, 4, 8}, c.input_pitch}},
+                                    .outputs = {{kL1, {2, 4, 4, 8}, c.output_pitch}}})),
               c.kernel)
         << testing::PrintToString(c.input_pitch) << testing::PrintToString(c.output_pitch);
   }
 }
 
-TEST_F(ElementwiseTemplateTest, APlacementWithoutProgramRunsTheEmptyKernelWhateverRanBefore) {
+TEST(ElementwiseTemplateTest, APlacementWithoutProgramRunsTheEmptyKernelWhateverRanBefore) {
+  Host host;
   const std::string empty = "launch empty_test_bin:empty 64/64 \"_L3_Q0\" after 0\n";
-  host_.Create(Exp({8}));
+  host.Create(Exp({8}));
   const auto generate = [&](MemoryType input, MemoryType output) {
-    return host_.Generate({.inputs = {{input, {8}}}, .outputs = {{output, {8}}}});
+    return host.Generate({.inputs = {{input, {8}}}, .outputs = {{output, {8}}}});
   };
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(Kernel(generate(kDram, kDram)), "vlxapi_tile_exp_f32f32_dram_bin:vlxapi_tile_exp");
     EXPECT_EQ(generate(kL2, kL2), empty);
     EXPECT_EQ(generate(kL1, kDram), empty);
     EXPECT_EQ(generate(kNoMemory, kL1), empty);
-    EXPECT_EQ(host_.events.size(), 1u);
+    EXPECT_EQ(host.events.size(), 1u);
   }
 }
 
-TEST_F(ElementwiseTemplateTest, WithoutHostMemoryTheEmptyKernelRuns) {
-  host_.gives_memory = false;
-  host_.Create(Exp({8}));
-  EXPECT_EQ(Kernel(host_.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}})),
+TEST(ElementwiseTemplateTest, WithoutHostMemoryTheEmptyKernelRuns) {
+  Host host;
+  host.gives_memory = false;
+  host.Create(Exp({8}));
+  EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}})),
             "empty_test_bin:empty");
 }
 
-TEST_F(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {
-  host_.Create(Exp({8}));
+TEST(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {
+  Host host;
+  host.Create(Exp({8}));
   const Tile tile = {.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
-  const std::string first = host_.Generate(tile);
+  const std::string first = host.Generate(tile);
   zelk_platform::RefuseNext("clCreateKernel", CL_OUT_OF_HOST_MEMORY);
-  EXPECT_EQ(host_.Generate(tile), first);
+  EXPECT_EQ(host.Generate(tile), first);
   EXPECT_THAT(zelk_platform::LiveObjects(), testing::HasSubstr("clCreateKernel"));  // not met
 }
 
-TEST_F(ElementwiseTemplateTest, LaunchesWaitForTheHostsEventsAndNameTheirTile) {
-  host_.Create(Exp({8}));
+TEST(ElementwiseTemplateTest, LaunchesWaitForTheHostsEventsAndNameTheirTile) {
+  Host host;
+  host.Create(Exp({8}));
   const Tile tile = {
       .inputs = {{kL1, {4}}}, .outputs = {{kL1, {4}}}, .id = {1, 2}, .count = {2, 3}};
-  host_.Generate(tile);
-  host_.wait_events = host_.events;
-  EXPECT_THAT(host_.Generate(tile), testing::HasSubstr("64/64 \"_L3_Q5\" after 1\n"));
-  EXPECT_EQ(host_.wait_events.size(), 1u);
+  host.Generate(tile);
+  host.wait_events = host.events;
+  EXPECT_THAT(host.Generate(tile), testing::HasSubstr("64/64 \"_L3_Q5\" after 1\n"));
+  EXPECT_EQ(host.wait_events.size(), 1u);
 }
 
-TEST_F(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
-  host_.Create(Exp({8}));
+TEST(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Exp({8}));
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_SUCCESS);
-  EXPECT_EQ(host_.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
-  EXPECT_TRUE(host_.events.empty());
-  EXPECT_EQ(TakeLog().size(), 1u);
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_TRUE(host.events.empty());
+  EXPECT_EQ(log.Take(), "ERROR: ::GenKernels: the launch came back without an event\n");
 }
 
-TEST_F(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
+TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
+  Host host;
+  KeptLog log(3);
   const Tensor_V2_0 integers = MakeTensor(Type::Int32, {8}, 1, 0);
-  host_.Create(Describe(kExp, {integers}, {integers}));
-  EXPECT_EQ(host_.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
-  EXPECT_THAT(TakeLog(), testing::ElementsAre("ERROR: ::GenKernels: no kernel serves the operator: "
-                                              "Input data type(Int32) is not supported!"));
-  host_.Create(Describe(kSelect, {}, {}));
-  EXPECT_EQ(host_.Generate(Tile{}, 1), "refused");
+  host.Create(Describe(kExp, {integers}, {integers}));
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: ::GenKernels: no kernel serves the operator: "
+            "Input data type(Int32) is not supported!\n");
+  host.Create(Describe(kSelect, {}, {}));
+  EXPECT_EQ(host.Generate(Tile{}, 1), "refused");
 }
 
-TEST_F(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
-  host_.Create(Mul({8}, {8}, {8}));
-  EXPECT_EQ(host_.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
-  EXPECT_EQ(host_.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {}}), "refused");
-  TileJob_V2_0 job = host_.MakeJob({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
+TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Mul({8}, {8}, {8}));
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {}}), "refused");
+  TileJob_V2_0 job = host.MakeJob({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
   job.inputs[1].pitch.dims.clear();
-  EXPECT_EQ(host_.Generate(job), "refused");
-  EXPECT_EQ(TakeLog().size(), 3u);
+  EXPECT_EQ(host.Generate(job), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: vlxapi_tile_mul: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
+            "ERROR: vlxapi_tile_mul: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
+            "ERROR: vlxapi_tile_mul: the tile job has an operand without a pitch for each "
+            "dimension\n");
 }
 
-TEST_F(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
+TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
+  Host host;
   const std::string start = " -cl-opt-sw-pipeline -cl-unroll-convergent-loop";
-  host_.Create(Exp({8}));
-  EXPECT_EQ(BuildOptions(host_, {.inputs = {{kL1, {8}}}, .outputs = {{kDram, {8}}}}),
+  host.Create(Exp({8}));
+  EXPECT_EQ(BuildOptions(host, {.inputs = {{kL1, {8}}}, .outputs = {{kDram, {8}}}}),
             start +
                 "  -DSRC_ADDR_SPACE=__fast_global -DSRC_TYPE=float"
                 " -DSRC_PTR_UNI_PTR_T=uni_fast_global_float_ptr_t -DDST_ADDR_SPACE=__global"
                 " -DDST_TYPE=float -DDST_PTR_UNI_PTR_T=uni_global_float_ptr_t");
   const Tensor_V2_0 value = MakeTensor(Type::UInt8, {8}, 1, 0);
-  host_.Create(Describe(kLess, {value, MakeTensor(Type::UInt8, {1}, 1, 0)},
-                        {MakeTensor(Type::Bool, {8}, 1, 0)}));
-  EXPECT_EQ(BuildOptions(host_, {.inputs = {{kL1, {8}}, {kL1, {1}}}, .outputs = {{kDram, {8}}}}, 1),
+  host.Create(Describe(kLess, {value, MakeTensor(Type::UInt8, {1}, 1, 0)},
+                       {MakeTensor(Type::Bool, {8}, 1, 0)}));
+  EXPECT_EQ(BuildOptions(host, {.inputs = {{kL1, {8}}, {kL1, {1}}}, .outputs = {{kDram, {8}}}}, 1),
             start +
                 " -DSRC1_ADDR_SPACE=__fast_global -DSRC1_TYPE=uchar"
                 " -DSRC1_PTR_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
@@ -221,9 +230,8 @@ TEST_F(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
                 " -DDST_PTR_UNI_PTR_T=uni_global_uchar_ptr_t");
 }
 
-using ElementwiseTemplateDeathTest = ElementwiseTemplateTest;
-
-TEST_F(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
+TEST(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
+  Host host;
   const struct {
     const char* entry_point;
     int after;
@@ -244,14 +252,13 @@ TEST_F(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
        "FATAL: VLXEXT_SELECTV2::GenKernels\\(\\) enqueue failed, err: -38"},
   };
   const Tensor_V2_0 value = MakeTensor(Type::Int8, {8}, 0.5, 0);
-  host_.Create(DescribeCustom("VLXEXT_SELECTV2", {value, value, MakeTensor(Type::Bool, {8})},
-                              {MakeTensor(Type::Int8, {8}, 0.25, 0)}));
-  zelk_platform::KeepLog(false);
+  host.Create(DescribeCustom("VLXEXT_SELECTV2", {value, value, MakeTensor(Type::Bool, {8})},
+                             {MakeTensor(Type::Int8, {8}, 0.25, 0)}));
   for (const auto& c : cases) {
     EXPECT_DEATH(
         {
           zelk_platform::RefuseNext(c.entry_point, -38, c.after);
-          host_.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
+          host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
         },
         c.text);
   }
@@ -259,7 +266,8 @@ TEST_F(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
 
 // Every combination of types, quantisation, broadcast and placement has a program of its own, and
 // no program is left over.
-TEST_F(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
+TEST(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
+  Host host;
   const Type numbers[] = {Type::Int8,   Type::Int16,  Type::Int32,   Type::UInt8,
                           Type::UInt16, Type::UInt32, Type::Float16, Type::Float32};
   std::vector<ZelkOpInfo_V2_0> descriptions;
@@ -302,13 +310,13 @@ TEST_F(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
   std::multiset<std::string> reached;
   for (const ZelkOpInfo_V2_0& info : descriptions) {
     ASSERT_EQ(Host::Refusal(info), "") << info;
-    const uint32_t op = host_.Create(info);
+    const uint32_t op = host.Create(info);
     for (const auto& [inputs, output] : {std::pair{kL1, kL1}, {kDram, kDram}, {kL1, kDram}}) {
       Tile tile = {.inputs = {}, .outputs = {{output, {4, 8}}}};
       for (const Tensor_V2_0& input : info.inputs) {
         tile.inputs.push_back({inputs, input.shape.dims});
       }
-      const std::string kernel = Kernel(host_.Generate(tile, op));
+      const std::string kernel = Kernel(host.Generate(tile, op));
       if (kernel != "empty_test_bin:empty") reached.insert(kernel.substr(0, kernel.find(':')));
     }
   }

@@ -47,7 +47,7 @@ TEST(MulTest, Support) {
            MakeTensor(Type::Float32, {8})),
        identity},
       {Mul(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8})),
-       "An 8-bit tensor has no scale or no zero point"},
+       "Input 0 has no scale or no zero point"},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }

@@ -2,7 +2,7 @@
 
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
-#include "framework/support_check.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
@@ -36,14 +36,12 @@ Comparison::Comparison(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, 
 bool Comparison::IsSupported(const char* name, const ZelkOpInfo_V2_0& info, std::string& reason) {
   ZELK_LOG(DEBUG) << "[Halide] " << name << "::IsSupported: opinfo=" << info;
   reason.clear();
-  SupportCheck check(info, reason);
-  return check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.InputRank(1) &&
-         check.OutputRank(0) && check.InputType(0, kInputTypes) &&
-         check.InputType(1, kInputTypes) && check.OutputType(0, TypeSet(TensorDataType::Bool)) &&
+  BinarySupportCheck check(info, reason);
+  return check.OperandCounts() && check.Ranks() &&
+         check.Types(kInputTypes, TypeSet(TensorDataType::Bool)) &&
          check.RequireQuietly(info.inputs[0].type == info.inputs[1].type,
                               "Only support using the same type inputs") &&
-         check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
-         check.BroadcastRule() &&
+         check.Dimensions() && check.BroadcastRule() &&
          check.RequireQuietly(HasOneScaleAndZeroPoint(info.inputs[0]) &&
                                   HasOneScaleAndZeroPoint(info.inputs[1]) &&
                                   HasOneScaleAndZeroPoint(info.outputs[0]),

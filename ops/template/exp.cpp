@@ -15,9 +15,8 @@ class EXP : public ElementwiseTemplate {
     SupportCheck check(info, reason);
     return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
            check.OutputRank(0) && check.InputType(0, kTypes) && check.OutputType(0, kTypes) &&
-           check.Require(info.inputs[0].type == info.outputs[0].type,
-                         "Input data type is not equal to output data type") &&
-           check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape();
+           check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
+           check.SameShape();
   }
 
  private:

@@ -2,7 +2,7 @@
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/elementwise_template.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
@@ -19,15 +19,16 @@ double OutputMultiplier(const ZelkOpInfo_V2_0& info) {
   return double{input_scale} / FirstScale(info.outputs[0]);
 }
 
-bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
-  const bool is_quantised = HasQuantisation(info.inputs[0]) && HasQuantisation(info.inputs[1]) &&
-                            HasQuantisation(info.outputs[0]);
+bool CheckQuantisation(BinarySupportCheck& check) {
+  const ZelkOpInfo_V2_0& info = check.info();
   if (!kQuantised8Bit.Has(info.outputs[0].type)) {
-    return check.RequireQuietly(is_quantised && HasIdentityQuantisation(info),
-                                "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant");
+    return check.RequireQuietly(
+        HasQuantisation(info.inputs[0]) && HasQuantisation(info.inputs[1]) &&
+            HasQuantisation(info.outputs[0]) && HasIdentityQuantisation(info),
+        "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant");
   }
   const double multiplier = OutputMultiplier(info);
-  return check.RequireQuietly(is_quantised, "An 8-bit tensor has no scale or no zero point") &&
+  return check.EightBitOperandsAreQuantised() &&
          check.RequireQuietly(
              HasIdentityQuantisation(info) || (multiplier > 0.0 && multiplier < 1.0),
              "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "
@@ -43,15 +44,10 @@ class Mul : public ElementwiseTemplate {
 
   static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
     reason.clear();
-    SupportCheck check(info, reason);
-    return check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
-           check.InputRank(1) && check.OutputRank(0) && check.InputType(0, kTypes) &&
-           check.InputType(1, kTypes) && check.OutputType(0, kTypes) &&
-           check.Require(info.inputs[0].type == info.outputs[0].type &&
-                             info.inputs[1].type == info.outputs[0].type,
-                         "Input data type is not equal to output data type") &&
-           check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
-           check.BroadcastRule() && CheckQuantisation(info, check);
+    BinarySupportCheck check(info, reason);
+    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+           check.OneType() && check.Dimensions() && check.BroadcastRule() &&
+           CheckQuantisation(check);
   }
 
  private:

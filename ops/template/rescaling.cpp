@@ -1,8 +1,7 @@
 #include "ops/template/rescaling.h"
 
-#include <algorithm>
-
 #include "framework/quantisation.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
@@ -23,19 +22,12 @@ void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier
   args.Add(names.shift, static_cast<uint8_t>(right_shift));
 }
 
-float CommonScale(const ZelkOpInfo_V2_0& info) {
-  return 2 * std::max(FirstScale(info.inputs[0]), FirstScale(info.inputs[1]));
-}
-
 void AddInputRescaling(const ZelkOpInfo_V2_0& info, NamedArgs& args) {
-  constexpr RescalingNames kNames[] = {
-      {"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
-      {"src2_offset_32", "src2_multiplier_32", "(uint8_t)src2_shift_32"}};
-  const double common_scale = CommonScale(info);
-  for (size_t i = 0; i < 2; ++i) {
-    const Tensor_V2_0& input = info.inputs[i];
-    AddRescaling(kNames[i], -FirstZeroPoint(input), FirstScale(input) / common_scale, args);
-  }
+  const RealMultipliers real(info);
+  AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
+               -FirstZeroPoint(info.inputs[0]), real.input1, args);
+  AddRescaling({"src2_offset_32", "src2_multiplier_32", "(uint8_t)src2_shift_32"},
+               -FirstZeroPoint(info.inputs[1]), real.input2, args);
 }
 
 }  // namespace brivon::zelk::ops

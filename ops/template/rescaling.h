@@ -19,8 +19,7 @@ struct RescalingNames {
 // The offset is added to a stored value before the multiplication.
 void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier, NamedArgs& args);
 
-// Inputs 0 and 1 meet at twice the larger of their scales, so that both multipliers stay below one.
-float CommonScale(const ZelkOpInfo_V2_0& info);
+// Brings inputs 0 and 1 to the scale at which they meet.
 void AddInputRescaling(const ZelkOpInfo_V2_0& info, NamedArgs& args);
 
 }  // namespace brivon::zelk::ops

@@ -2,7 +2,7 @@
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/elementwise_template.h"
 #include "ops/template/rescaling.h"
 
@@ -28,17 +28,12 @@ bool IsRequantised(const ZelkOpInfo_V2_0& info) {
          (differs(info.inputs[0]) || differs(info.inputs[1]));
 }
 
-// From the scale at which the inputs meet; the kernel works with 20 more bits.
-double OutputMultiplier(const ZelkOpInfo_V2_0& info) {
-  return double{CommonScale(info)} / (FirstScale(info.outputs[0]) * 1048576.0f);
-}
-
 bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
   if (!kQuantised8Bit.Has(info.outputs[0].type)) {
     return check.RequireQuietly(HasIdentityQuantisation(info),
                                 "[VLX NN] SELECT::IsSupported: Only kUInt8/kInt8 support requant");
   }
-  const double multiplier = OutputMultiplier(info);
+  const double multiplier = RealMultipliers(info).output;
   return check.RequireQuietly(multiplier > 0.0 && multiplier < 1.0,
                               "real_dst_multiplier must be > 0.0 and < 1.0") &&
          check.RequireQuietly(info.inputs[0].quant_params.scale.size() == 1 &&
@@ -62,11 +57,9 @@ class Select : public ElementwiseTemplate {
            check.InputRank(1) && check.InputRank(2) && check.OutputRank(0) &&
            check.InputType(0, kValueTypes) && check.InputType(1, kValueTypes) &&
            check.InputType(2, kConditionTypes) && check.OutputType(0, kValueTypes) &&
-           check.Require(info.inputs[0].type == info.outputs[0].type &&
-                             info.inputs[1].type == info.outputs[0].type,
-                         "Input data type is not equal to output data type") &&
-           check.InputDimensions(0) && check.InputDimensions(1) && check.InputDimensions(2) &&
-           check.OutputDimensions(0) && check.BroadcastRule() && CheckQuantisation(info, check);
+           check.SameType(0, 0) && check.SameType(1, 0) && check.InputDimensions(0) &&
+           check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0) &&
+           check.BroadcastRule() && CheckQuantisation(info, check);
   }
 
  private:
@@ -94,7 +87,7 @@ class Select : public ElementwiseTemplate {
     if (!IsRequantised(op_info)) return;
     AddInputRescaling(op_info, args);
     AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"},
-                 FirstZeroPoint(op_info.outputs[0]), OutputMultiplier(op_info), args);
+                 FirstZeroPoint(op_info.outputs[0]), RealMultipliers(op_info).output, args);
   }
 };
 
