@@ -71,7 +71,7 @@ void Comparison::AddExtraFlags(const MappedTile& tile, std::string& buildOptions
   if (IsRequantised(op_info)) buildOptions += " -DREQUANT_MODE ";
 }
 
-void Comparison::SetExtraArgs(const MappedTile&, NamedArgs& args) const {
+void Comparison::SetExtraArgs(const MappedTile&, RequiredArgs& args) const {
   if (IsRequantised(op_info)) AddInputRescaling(op_info, args);
 }
 

@@ -16,7 +16,7 @@ class Comparison : public ElementwiseTemplate {
   void CustomInitialize() override;
   std::string ProgramVariant() const override;
   void AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const override;
-  void SetExtraArgs(const MappedTile& tile, NamedArgs& args) const override;
+  void SetExtraArgs(const MappedTile& tile, RequiredArgs& args) const override;
 
   const char* name_;
 };

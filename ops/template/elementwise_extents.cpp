@@ -69,7 +69,7 @@ bool IsPadded(const TileJob_V2_0& job) {
   });
 }
 
-void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, NamedArgs& args) {
+void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
   const auto row = [](const TileTensorInfo_V2_0& operand, TensorDataType type) {
     return ByteStrides(TileExtents(operand).pitch, type)[2];
   };
@@ -84,7 +84,7 @@ void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, NamedAr
   args.Add("ui_height", shape[0] * shape[1] * shape[2]);
 }
 
-void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, NamedArgs& args) {
+void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
   for (size_t i = 0; i < info.inputs.size(); ++i) {
     const Extents strides = ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
     args.Add("ui_src_stride_h", strides[0]);
@@ -104,7 +104,7 @@ void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, Name
   args.Add("ui_size_c", shape[3]);
 }
 
-void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, NamedArgs& args) {
+void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
   const std::vector<TileExtents> inputs(
       job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(info.inputs.size()));
   const TileExtents output(job.outputs[0]);

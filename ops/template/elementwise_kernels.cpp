@@ -77,7 +77,7 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo,
     return false;
   }
   if (!is_empty) {
-    NamedArgs args(kernel, name, method);
+    RequiredArgs args(kernel, name, method);
     for (const MappedMemory& input : tile.inputs) {
       args.AddBuffer("tilejob.inputs.at(input_index)", input);
     }

@@ -8,7 +8,7 @@
 
 #include "framework/kernel_cache.h"
 #include "framework/mapped_memory.h"
-#include "framework/named_args.h"
+#include "framework/required_args.h"
 #include "zelk/op_base.h"
 
 namespace brivon::zelk::ops {
@@ -47,7 +47,7 @@ class ElementwiseTemplate : public ZelkOpBase {
   // Words of the operator's own in the build-option text, which is only ever logged.
   virtual void AddExtraFlags(const MappedTile&, std::string& /*buildOptions*/) const {}
   // Arguments behind those of the template.
-  virtual void SetExtraArgs(const MappedTile&, NamedArgs&) const {}
+  virtual void SetExtraArgs(const MappedTile&, RequiredArgs&) const {}
 
  private:
   // Tells in messages whether the operands broadcast.

@@ -67,7 +67,7 @@ class Mul : public ElementwiseTemplate {
   }
 
   // The kernels take the low bits of the zero points.
-  void SetExtraArgs(const MappedTile&, NamedArgs& args) const override {
+  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
     if (HasIdentityQuantisation(op_info)) return;
     int multiplier = 0, right_shift = 0;
     HalideCommon::QuantizeMultiplierSmallerThanOneExp(OutputMultiplier(op_info), &multiplier,

@@ -14,7 +14,8 @@ bool HasIdentityQuantisation(const ZelkOpInfo_V2_0& info) {
   return is_identity(info.inputs[0]) && is_identity(info.inputs[1]) && is_identity(info.outputs[0]);
 }
 
-void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier, NamedArgs& args) {
+void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier,
+                  RequiredArgs& args) {
   int fixed_point = 0, right_shift = 0;
   HalideCommon::QuantizeMultiplierSmallerThanOneExp(multiplier, &fixed_point, &right_shift);
   args.Add(names.offset, offset);
@@ -22,7 +23,7 @@ void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier
   args.Add(names.shift, static_cast<uint8_t>(right_shift));
 }
 
-void AddInputRescaling(const ZelkOpInfo_V2_0& info, NamedArgs& args) {
+void AddInputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
   const RealMultipliers real(info);
   AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
                -FirstZeroPoint(info.inputs[0]), real.input1, args);

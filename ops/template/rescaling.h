@@ -1,7 +1,7 @@
 // How 8-bit operands of different scales come together.
 #pragma once
 
-#include "framework/named_args.h"
+#include "framework/required_args.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -17,9 +17,10 @@ struct RescalingNames {
 };
 
 // The offset is added to a stored value before the multiplication.
-void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier, NamedArgs& args);
+void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier,
+                  RequiredArgs& args);
 
 // Brings inputs 0 and 1 to the scale at which they meet.
-void AddInputRescaling(const ZelkOpInfo_V2_0& info, NamedArgs& args);
+void AddInputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
 
 }  // namespace brivon::zelk::ops

@@ -83,7 +83,7 @@ class Select : public ElementwiseTemplate {
     }
   }
 
-  void SetExtraArgs(const MappedTile&, NamedArgs& args) const override {
+  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
     if (!IsRequantised(op_info)) return;
     AddInputRescaling(op_info, args);
     AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"},

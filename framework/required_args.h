@@ -1,4 +1,4 @@
-// Kernel arguments with their names, for operators that don't survive a refused one.
+// Kernel arguments that an operator insists on: a refused one ends the process with its name.
 #pragma once
 
 #include <string>
@@ -8,10 +8,10 @@
 
 namespace brivon::zelk::ops {
 
-class NamedArgs {
+class RequiredArgs {
  public:
   // Messages begin with the operator's name and the method that binds.
-  NamedArgs(const cl::Kernel& kernel, const std::string& op_name, const char* method)
+  RequiredArgs(const cl::Kernel& kernel, const std::string& op_name, const char* method)
       : args_(kernel), op_name_(op_name), method_(method) {}
 
   void EnterMethod(const char* method) { method_ = method; }
