@@ -8,9 +8,10 @@
 
 namespace brivon::zelk::ops {
 
-// Both give the empty text for a code without a name.
-std::string TensorTypeToString(TensorDataType type);      // for reasons: "Float16"
-std::string TensorTypeToCLDataType(TensorDataType type);  // what kernels call it: "half"
+// Each gives the empty text for a code without a name.
+std::string TensorTypeToString(TensorDataType type);       // for reasons: "Float16"
+std::string TensorTypeToCLDataType(TensorDataType type);   // what kernels call it: "half"
+std::string TensorTypeToProgramWord(TensorDataType type);  // in names of device programs: "f16"
 
 // In bytes; 0 for a code that is no type.
 uint32_t ElementSize(TensorDataType type);

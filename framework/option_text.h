@@ -1,6 +1,7 @@
 // Words of the build-option text. Nothing compiles the text: it tells kernels apart in a cache.
 #pragma once
 
+#include <cctype>
 #include <string>
 
 #include "framework/data_type.h"
@@ -34,6 +35,19 @@ inline const char* TypeFlag(TensorDataType type) {
     default:
       return "";
   }
+}
+
+// The type's word in option names: "F16", "BOOL".
+inline std::string TypeOptionWord(TensorDataType type) {
+  std::string word = TensorTypeToProgramWord(type);
+  for (char& c : word) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+  return word;
+}
+
+// " -DSRC_PTR_UNI_PTR_T=uni_global_float_ptr_t"
+inline std::string UniPointerOption(const std::string& pointer, MemoryType kind,
+                                    const std::string& element) {
+  return " -D" + pointer + "_UNI_PTR_T=" + UniPointerType(kind, element);
 }
 
 }  // namespace brivon::zelk::ops

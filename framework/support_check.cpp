@@ -72,18 +72,23 @@ bool SupportCheck::EightBitOperandsAreQuantised() {
 }
 
 bool SupportCheck::BroadcastRule() {
-  const std::vector<uint32_t>& output = info_.outputs[0].shape.dims;
+  const Shape_V2_0& output = info_.outputs[0].shape;
+  const Shape_V2_0 whole = FourDimensional(output);
   size_t rank = 0;
   for (const Tensor_V2_0& input : info_.inputs) rank = std::max(rank, input.shape.dims.size());
-  if (!Require(FourDimensional(info_.outputs[0].shape).dims == BroadcastShape(info_.inputs).dims &&
-                   output.size() == rank,
+  if (!Require(whole.dims == BroadcastShape(info_.inputs).dims && output.dims.size() == rank,
                "Output shape does not follow the rule of brroadcast!")) {
     return false;
   }
-  return Require(IsBroadcastOrNot(info_) || std::all_of(info_.inputs.begin(), info_.inputs.end(),
-                                                        [&](const Tensor_V2_0& input) {
-                                                          return input.shape.dims == output;
-                                                        }),
+  const bool broadcasts = IsBroadcastOrNot(info_);
+  const auto fits = [&](const Tensor_V2_0& input) {
+    if (!broadcasts) return input.shape.dims == output.dims;
+    const std::vector<uint32_t> dims = FourDimensional(input.shape).dims;
+    return std::equal(dims.begin(), dims.end(), whole.dims.begin(), [](uint32_t d, uint32_t all) {
+      return d == all || d == 1 || d == kDynamicDimension;
+    });
+  };
+  return Require(std::all_of(info_.inputs.begin(), info_.inputs.end(), fits),
                  "Input shape does not follow the rule of brroadcast!");
 }
 

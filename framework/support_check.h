@@ -37,7 +37,7 @@ class SupportCheck {
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
   // last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();
-  // Output 0 has the shape and rank that the inputs broadcast to.
+  // Output 0 has the shape and rank that the inputs broadcast to, and each input reaches all of it.
   bool BroadcastRule();
 
   // A rule of the operator's own. The pieces make the reason, which is also logged; the quiet form

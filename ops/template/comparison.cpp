@@ -1,0 +1,78 @@
+#include "ops/template/comparison.h"
+
+#include "framework/option_text.h"
+#include "framework/quantisation.h"
+#include "ops/template/binary_support_check.h"
+#include "ops/template/rescaling.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr TypeSet kInputTypes{TensorDataType::Bool,    TensorDataType::Int8,
+                              TensorDataType::Int32,   TensorDataType::UInt8,
+                              TensorDataType::Float16, TensorDataType::Float32,
+                              TensorDataType::Bfloat16};
+
+// Stored values compare like the real ones when both inputs share their quantisation.
+bool ShareQuantisation(const ZelkOpInfo_V2_0& info) {
+  const Tensor_V2_0 &a = info.inputs[0], &b = info.inputs[1];
+  return FirstScale(a) == FirstScale(b) && FirstZeroPoint(a) == FirstZeroPoint(b);
+}
+
+bool IsRequantised(const ZelkOpInfo_V2_0& info) {
+  return kQuantised8Bit.Has(info.inputs[0].type) && !ShareQuantisation(info);
+}
+
+bool HasOneScaleAndZeroPoint(const Tensor_V2_0& tensor) {
+  return tensor.quant_params.scale.size() == 1 && tensor.quant_params.zero_point.size() == 1;
+}
+
+}  // namespace
+
+Comparison::Comparison(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
+                       const char* kernel_name, SupportFunction is_supported)
+    : ElementwiseTemplate(info, std::move(delegate), kernel_name, is_supported), name_(name) {}
+
+bool Comparison::IsSupported(const char* name, const ZelkOpInfo_V2_0& info, std::string& reason) {
+  ZELK_LOG(DEBUG) << "[Halide] " << name << "::IsSupported: opinfo=" << info;
+  reason.clear();
+  BinarySupportCheck check(info, reason);
+  return check.OperandCounts() && check.Ranks() &&
+         check.Types(kInputTypes, TypeSet(TensorDataType::Bool)) &&
+         check.RequireQuietly(info.inputs[0].type == info.inputs[1].type,
+                              "Only support using the same type inputs") &&
+         check.Dimensions() && check.BroadcastRule() &&
+         check.RequireQuietly(HasOneScaleAndZeroPoint(info.inputs[0]) &&
+                                  HasOneScaleAndZeroPoint(info.inputs[1]) &&
+                                  HasOneScaleAndZeroPoint(info.outputs[0]),
+                              "Not support per channel quant") &&
+         check.RequireQuietly(kQuantised8Bit.Has(info.inputs[0].type) || ShareQuantisation(info),
+                              "Only support int8/ uint8 requant");
+}
+
+void Comparison::CustomInitialize() {
+  ZELK_LOG(DEBUG) << "[Halide] " << name_ << "::CustomInitialize: opinfo=" << op_info;
+}
+
+std::string Comparison::ProgramVariant() const {
+  return TensorTypeToProgramWord(op_info.inputs[0].type) +
+         (IsRequantised(op_info) ? "_requant" : "");
+}
+
+void Comparison::AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const {
+  const TensorDataType type = op_info.inputs[0].type;
+  if (type == TensorDataType::Bool) {
+    buildOptions += " -DBOOLEAN_INPUT -DSIMD_NUM=4" + WidePointerOptions(tile, "_QUAT_PTR", "int") +
+                    " -DSRC1_QUAT_TYPE=uchar4 -DSRC2_QUAT_TYPE=uchar4 -DDST_QUAT_TYPE=uchar4"
+                    " -DAS_SRC1_QUAT_TYPE=as_uchar4 -DAS_SRC2_QUAT_TYPE=as_uchar4"
+                    " -DAS_DST_QUAT_PTR_TYPE=as_int";
+  }
+  if (type == TensorDataType::Bfloat16) buildOptions += " -DBF16_INPUT";
+  if (IsRequantised(op_info)) buildOptions += " -DREQUANT_MODE ";
+}
+
+void Comparison::SetExtraArgs(const MappedTile&, RequiredArgs& args) const {
+  if (IsRequantised(op_info)) AddInputRescaling(op_info, args);
+}
+
+}  // namespace brivon::zelk::ops

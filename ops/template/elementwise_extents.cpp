@@ -1,0 +1,142 @@
+#include "ops/template/elementwise_extents.h"
+
+#include <algorithm>
+
+#include "framework/data_type.h"
+#include "framework/tile_geometry.h"
+#include "ops/template/halide_common.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+using Extents = std::array<uint32_t, 4>;  // outermost first
+
+constexpr Extents kSingleElement = {1, 1, 1, 1};
+
+// The distance in bytes between neighbours along each dimension.
+Extents ByteStrides(const Extents& pitch, TensorDataType type) {
+  const uint32_t element = ElementSize(type);
+  const uint32_t c = element * pitch[3];
+  const uint32_t w = c * pitch[2];
+  return {w * pitch[1], w, c, element};
+}
+
+// Which element of an input stands at the start of the output tile. A tile that was cut from the
+// input starts there already.
+uint32_t FirstElement(const TileTensorInfo_V2_0& input, const Extents& strides,
+                      const Offset_V2_0& output_position, TensorDataType type) {
+  const std::vector<uint32_t> own = FourDimensional(input.src_offset).offsets;
+  if (std::any_of(own.begin(), own.end(), [](uint32_t offset) { return offset != 0; })) return 0;
+  uint32_t bytes = 0;
+  for (size_t d = 0; d < 4; ++d) bytes += strides[d] * output_position.offsets[d];
+  return bytes / ElementSize(type);
+}
+
+// Whether all operands are dense and the inputs alike, from a dimension on inwards.
+bool AreIdentical(const std::vector<TileExtents>& inputs, const TileExtents& output, size_t from) {
+  for (size_t d = from; d < 4; ++d) {
+    if (output.shape[d] != output.pitch[d]) return false;
+    for (const TileExtents& input : inputs) {
+      if (input.shape[d] != inputs[0].shape[d] || input.shape[d] != input.pitch[d]) return false;
+    }
+  }
+  return true;
+}
+
+// Whether a single element meets a tensor of the output's shape. Storage counts for the outer
+// dimensions, and for all of them in the first input.
+bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtents& output) {
+  bool has_scalar = false;
+  for (const TileExtents& input : inputs) {
+    if (input.shape != output.shape && input.shape != kSingleElement) return false;
+    const uint32_t innermost = &input == &inputs[0] ? input.pitch[3] : input.shape[3];
+    has_scalar |= input.pitch[0] * input.pitch[1] * input.pitch[2] * innermost == 1;
+  }
+  return has_scalar;
+}
+
+}  // namespace
+
+bool IsPadded(const TileJob_V2_0& job) {
+  for (const TileTensorInfo_V2_0& input : job.inputs) {
+    if (!std::equal(input.shape.dims.begin(), input.shape.dims.end(), input.pitch.dims.begin())) {
+      return true;
+    }
+  }
+  return std::any_of(job.outputs.begin(), job.outputs.end(), [](const auto& operand) {
+    const TileExtents output(operand);
+    return output.shape[1] != output.pitch[1] || output.shape[2] != output.pitch[2];
+  });
+}
+
+void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+  const auto row = [](const TileTensorInfo_V2_0& operand, TensorDataType type) {
+    return ByteStrides(TileExtents(operand).pitch, type)[2];
+  };
+  for (size_t i = 0; i < info.inputs.size(); ++i) {
+    args.Add("ui_src_stride", row(job.inputs[i], info.inputs[i].type));
+  }
+  for (size_t i = 0; i < info.outputs.size(); ++i) {
+    args.Add("ui_dst_stride", row(job.outputs[i], info.outputs[i].type));
+  }
+  const Extents shape = TileExtents(job.outputs[0]).shape;
+  args.Add("ui_width", shape[3]);
+  args.Add("ui_height", shape[0] * shape[1] * shape[2]);
+}
+
+void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+  for (size_t i = 0; i < info.inputs.size(); ++i) {
+    const Extents strides = ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
+    args.Add("ui_src_stride_h", strides[0]);
+    args.Add("ui_src_stride_w", strides[1]);
+    args.Add("ui_src_stride_c", strides[2]);
+  }
+  for (size_t i = 0; i < info.outputs.size(); ++i) {
+    const Extents strides = ByteStrides(TileExtents(job.outputs[i]).pitch, info.outputs[i].type);
+    args.Add("ui_dst_stride_h", strides[0]);
+    args.Add("ui_dst_stride_w", strides[1]);
+    args.Add("ui_dst_stride_c", strides[2]);
+  }
+  const Extents shape = TileExtents(job.outputs[0]).shape;
+  args.Add("ui_size_n", shape[0]);
+  args.Add("ui_size_h", shape[1]);
+  args.Add("ui_size_w", shape[2]);
+  args.Add("ui_size_c", shape[3]);
+}
+
+void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+  const std::vector<TileExtents> inputs(
+      job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(info.inputs.size()));
+  const TileExtents output(job.outputs[0]);
+  args.Add("ui_output_n", output.shape[0]);
+  args.Add("ui_output_h", output.shape[1]);
+  args.Add("ui_output_w", output.shape[2]);
+  args.Add("ui_output_c", output.shape[3]);
+  args.Add("m_broadcast", true);
+
+  const Offset_V2_0 position = FourDimensional(job.outputs[0].src_offset);
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const TensorDataType type = info.inputs[i].type;
+    Extents strides = ByteStrides(inputs[i].pitch, type);
+    for (size_t d = 0; d < 4; ++d) {
+      if (inputs[i].shape[d] == 1) strides[d] = 0;  // repeats along the output
+    }
+    args.Add("ui_input_h_stride", strides[0]);
+    args.Add("ui_input_w_stride", strides[1]);
+    args.Add("ui_input_c_stride", strides[2]);
+    args.Add("ui_input_element_stride", strides[3]);
+    args.Add("ui_input_offset", FirstElement(job.inputs[i], strides, position, type));
+  }
+  const Extents strides = ByteStrides(output.pitch, info.outputs[0].type);
+  args.Add("ui_output_h_stride", strides[0]);
+  args.Add("ui_output_w_stride", strides[1]);
+  args.Add("ui_output_c_stride", strides[2]);
+  args.Add("ui_output_element_stride", strides[3]);
+
+  args.Add("b_hwc_identical", AreIdentical(inputs, output, 1));
+  args.Add("b_wc_identical", AreIdentical(inputs, output, 2));
+  args.Add("b_c_identical", AreIdentical(inputs, output, 3));
+  args.Add("b_scalar_cmp", ComparesWithScalar(inputs, output));
+}
+
+}  // namespace brivon::zelk::ops

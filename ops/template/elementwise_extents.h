@@ -1,0 +1,16 @@
+// The scalar arguments by which kernels of the elementwise template walk over their operands.
+#pragma once
+
+#include "framework/required_args.h"
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+// Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
+bool IsPadded(const TileJob_V2_0& job);
+
+void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
+void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
+void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
+
+}  // namespace brivon::zelk::ops

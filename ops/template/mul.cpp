@@ -1,0 +1,85 @@
+// Multiplication, element by element.
+#include "framework/option_text.h"
+#include "framework/quantisation.h"
+#include "framework/registration.h"
+#include "ops/template/binary_support_check.h"
+#include "ops/template/elementwise_template.h"
+#include "ops/template/halide_common.h"
+#include "ops/template/rescaling.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr TypeSet kTypes{TensorDataType::Int8,    TensorDataType::Int16,  TensorDataType::Int32,
+                         TensorDataType::UInt8,   TensorDataType::UInt16, TensorDataType::UInt32,
+                         TensorDataType::Float16, TensorDataType::Float32};
+
+double OutputMultiplier(const ZelkOpInfo_V2_0& info) {
+  const float input_scale = FirstScale(info.inputs[0]) * FirstScale(info.inputs[1]);
+  return double{input_scale} / FirstScale(info.outputs[0]);
+}
+
+bool CheckQuantisation(BinarySupportCheck& check) {
+  const ZelkOpInfo_V2_0& info = check.info();
+  if (!kQuantised8Bit.Has(info.outputs[0].type)) {
+    return check.RequireQuietly(
+        HasQuantisation(info.inputs[0]) && HasQuantisation(info.inputs[1]) &&
+            HasQuantisation(info.outputs[0]) && HasIdentityQuantisation(info),
+        "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant");
+  }
+  const double multiplier = OutputMultiplier(info);
+  return check.EightBitOperandsAreQuantised() &&
+         check.RequireQuietly(
+             HasIdentityQuantisation(info) || (multiplier > 0.0 && multiplier < 1.0),
+             "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "
+             "must be > 0.0 and < 1.0");
+}
+
+}  // namespace
+
+class Mul : public ElementwiseTemplate {
+ public:
+  Mul(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_mul", IsSupported) {}
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    reason.clear();
+    BinarySupportCheck check(info, reason);
+    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+           check.OneType() && check.Dimensions() && check.BroadcastRule() &&
+           CheckQuantisation(check);
+  }
+
+ private:
+  std::string ProgramVariant() const override {
+    return TensorTypeToProgramWord(op_info.inputs[0].type) +
+           (HasIdentityQuantisation(op_info) ? "" : "_requant");
+  }
+
+  void AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const override {
+    const TensorDataType type = op_info.inputs[0].type;
+    const bool is_identity = HasIdentityQuantisation(op_info);
+    buildOptions += (is_identity ? " -DDST_" : " -DREQUANT_MODE -DDST_") + TypeOptionWord(type);
+    if (is_identity && kQuantised8Bit.Has(type)) {
+      const char* pair = type == TensorDataType::Int8 ? "short" : "ushort";
+      buildOptions += " -DSIMD_NUM=2" + WidePointerOptions(tile, "_DUAL_PTR", pair);
+    }
+  }
+
+  // The kernels take the low bits of the zero points.
+  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
+    if (HasIdentityQuantisation(op_info)) return;
+    int multiplier = 0, right_shift = 0;
+    HalideCommon::QuantizeMultiplierSmallerThanOneExp(OutputMultiplier(op_info), &multiplier,
+                                                      &right_shift);
+    args.Add("dst_multiplier", multiplier);
+    args.Add("dst_shift", static_cast<uint8_t>(right_shift));
+    args.Add("dst_offset", static_cast<int8_t>(FirstZeroPoint(op_info.outputs[0])));
+    args.Add("src1_offset", static_cast<int16_t>(FirstZeroPoint(op_info.inputs[0])));
+    args.Add("src2_offset", static_cast<int16_t>(FirstZeroPoint(op_info.inputs[1])));
+  }
+};
+
+static const ZelkOpRegistry<Mul> registration(18);
+
+}  // namespace brivon::zelk::ops

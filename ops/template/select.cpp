@@ -1,0 +1,100 @@
+// Chooses between inputs 0 and 1 by input 2, element by element.
+#include "framework/option_text.h"
+#include "framework/quantisation.h"
+#include "framework/registration.h"
+#include "ops/template/binary_support_check.h"
+#include "ops/template/elementwise_template.h"
+#include "ops/template/rescaling.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr TypeSet kValueTypes{TensorDataType::Int8,    TensorDataType::Int16,
+                              TensorDataType::Int32,   TensorDataType::UInt8,
+                              TensorDataType::UInt16,  TensorDataType::UInt32,
+                              TensorDataType::Float16, TensorDataType::Float32};
+constexpr TypeSet kConditionTypes{
+    TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
+    TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
+    TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
+
+// Whether a chosen 8-bit value can't be stored as it is.
+bool IsRequantised(const ZelkOpInfo_V2_0& info) {
+  const auto differs = [&output = info.outputs[0]](const Tensor_V2_0& input) {
+    return FirstScale(input) != FirstScale(output) ||
+           FirstZeroPoint(input) != FirstZeroPoint(output);
+  };
+  return kQuantised8Bit.Has(info.inputs[0].type) &&
+         (differs(info.inputs[0]) || differs(info.inputs[1]));
+}
+
+bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
+  if (!kQuantised8Bit.Has(info.outputs[0].type)) {
+    return check.RequireQuietly(HasIdentityQuantisation(info),
+                                "[VLX NN] SELECT::IsSupported: Only kUInt8/kInt8 support requant");
+  }
+  const double multiplier = RealMultipliers(info).output;
+  return check.RequireQuietly(multiplier > 0.0 && multiplier < 1.0,
+                              "real_dst_multiplier must be > 0.0 and < 1.0") &&
+         check.RequireQuietly(info.inputs[0].quant_params.scale.size() == 1 &&
+                                  info.inputs[1].quant_params.scale.size() == 1 &&
+                                  info.outputs[0].quant_params.scale.size() == 1,
+                              "Only support single scale for src and dst requant");
+}
+
+}  // namespace
+
+class Select : public ElementwiseTemplate {
+ public:
+  Select(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_select", IsSupported) {}
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    ZELK_LOG(DEBUG) << "[Halide] Select::IsSupported: opinfo=" << info;
+    reason.clear();
+    SupportCheck check(info, reason);
+    return check.InputCount(3) && check.OutputCount(1) && check.InputRank(0) &&
+           check.InputRank(1) && check.InputRank(2) && check.OutputRank(0) &&
+           check.InputType(0, kValueTypes) && check.InputType(1, kValueTypes) &&
+           check.InputType(2, kConditionTypes) && check.OutputType(0, kValueTypes) &&
+           check.SameType(0, 0) && check.SameType(1, 0) && check.InputDimensions(0) &&
+           check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0) &&
+           check.BroadcastRule() && CheckQuantisation(info, check);
+  }
+
+ private:
+  std::string ProgramVariant() const override {
+    const TensorDataType value = op_info.inputs[0].type, condition = op_info.inputs[2].type;
+    return TensorTypeToProgramWord(value) +
+           (condition == value ? "" : TensorTypeToProgramWord(condition)) +
+           (IsRequantised(op_info) ? "_requant" : "");
+  }
+
+  void AddExtraFlags(const MappedTile&, std::string& buildOptions) const override {
+    const TensorDataType value = op_info.inputs[0].type, condition = op_info.inputs[2].type;
+    if (!HasIdentityQuantisation(op_info)) buildOptions += " -DREQUANT_MODE";
+    if (kQuantised8Bit.Has(value)) {
+      buildOptions += " -DDST_" + TypeOptionWord(value);
+    } else {
+      ZELK_LOG(DEBUG) << op_info.custom_opname << "::AddExtraFlags: Not support output type";
+    }
+    if (condition == TensorDataType::Float16 || condition == TensorDataType::Float32) {
+      buildOptions += " -DFLOAT_COND ";
+    }
+  }
+
+  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
+    if (!IsRequantised(op_info)) return;
+    AddInputRescaling(op_info, args);
+    AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"},
+                 FirstZeroPoint(op_info.outputs[0]), RealMultipliers(op_info).output, args);
+  }
+};
+
+static const ZelkOpRegistry<Select> registrations[] = {
+    ZelkOpRegistry<Select>(64),
+    ZelkOpRegistry<Select>(123),
+    ZelkOpRegistry<Select>(kCustomOpcode, "VLXEXT_SELECTV2"),
+};
+
+}  // namespace brivon::zelk::ops

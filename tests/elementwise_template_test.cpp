@@ -1,0 +1,337 @@
+// What the operators on the elementwise template share, shown on Exp, Mul and Select.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+
+#include "platform/device_runtime.h"
+#include "tests/build_options.h"
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using Dims = std::vector<uint32_t>;
+using Type = TensorDataType;
+
+constexpr int kMul = 18;
+constexpr int kExp = 47;
+constexpr int kLess = 58;
+constexpr int kGreater = 61;
+constexpr int kSelect = 64;
+
+Tensor_V2_0 Float(Dims dims) { return MakeTensor(Type::Float32, std::move(dims), 1, 0); }
+
+ZelkOpInfo_V2_0 Exp(const Dims& dims) { return Describe(kExp, {Float(dims)}, {Float(dims)}); }
+
+ZelkOpInfo_V2_0 Mul(const Dims& a, const Dims& b, const Dims& out) {
+  return Describe(kMul, {Float(a), Float(b)}, {Float(out)});
+}
+
+ShapeOffset TileAt(Dims shape, Dims offset) { return {{{shape}}, {{offset}}}; }
+
+// "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp" of a launch
+std::string Kernel(const std::string& launch) {
+  const size_t begin = launch.find(' ') + 1;
+  return launch.substr(begin, launch.find(' ', begin) - begin);
+}
+
+TEST(ElementwiseTemplateTest, BasicTilesKeepTheSmallestDimensionWhole) {
+  Host host;
+  const struct {
+    ZelkOpInfo_V2_0 info;
+    std::vector<Dims> tiles;
+  } cases[] = {
+      {Mul({2, 8, 4, 16}, {2, 8, 4, 16}, {2, 8, 4, 16}), {{2, 1, 1, 1}, {2, 1, 1, 1}}},
+      {Exp({4, 2, 2, 8}), {{1, 2, 1, 1}}},
+      {Mul({8, 16}, {8, 16}, {8, 16}), {{1, 1}, {1, 1}}},
+      // Inputs broadcast: only the largest is cut.
+      {Mul({1, 4, 4, 8}, {1, 1, 1, 8}, {1, 4, 4, 8}), {{1, 1, 1, 1}, {1, 1, 1, 8}}},
+      {Mul({2, 5, 1, 7}, {2, 5, 2, 7}, {2, 5, 2, 7}), {{2, 5, 1, 7}, {1, 1, 2, 1}}},
+      {Mul({4, 1}, {1, 4}, {4, 4}), {{1, 1}, {1, 4}}},
+  };
+  for (const auto& c : cases) {
+    const uint32_t op = host.Create(c.info);
+    const TileInfo_V2_0 tile_info = host.GetTileInfo(op);
+    std::vector<Dims> tiles;
+    for (const Shape_V2_0& shape : tile_info.basic_tile_shape) tiles.push_back(shape.dims);
+    EXPECT_EQ(tiles, c.tiles);
+    EXPECT_EQ(tile_info.type, 1);
+    EXPECT_EQ(tile_info.data_format, 1);
+    EXPECT_EQ(tile_info.tile_axis + 1u, c.info.outputs[0].shape.dims.size());
+    EXPECT_EQ(host.GetFusionInfo(op).type, 1);
+  }
+}
+
+TEST(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
+  Host host;
+  const struct {
+    ZelkOpInfo_V2_0 info;
+    std::vector<ShapeOffset> inputs;
+    ShapeOffset output;
+  } cases[] = {
+      {Mul({4, 8}, {4, 8}, {4, 8}),
+       {TileAt({2, 8}, {2, 0}), TileAt({1, 8}, {3, 0})},
+       TileAt({2, 8}, {2, 0})},
+      {Mul({1, 4, 4, 8}, {1, 1, 1, 8}, {1, 4, 4, 8}),
+       {TileAt({1, 2, 4, 8}, {0, 2, 0, 0}), TileAt({1, 1, 1, 8}, {0, 0, 0, 0})},
+       TileAt({1, 2, 4, 8}, {0, 2, 0, 0})},
+      {Mul({4, 8}, {4, 1}, {4, 8}),
+       {TileAt({2, 8}, {2, 0}), TileAt({1, 1}, {3, 0})},
+       TileAt({1, 8}, {3, 0})},
+  };
+  for (const auto& c : cases) {
+    const std::vector<ShapeOffset> outputs =
+        host.GetOutputShapeOffset(c.inputs, host.Create(c.info));
+    ASSERT_EQ(outputs.size(), 1u);
+    EXPECT_EQ(outputs[0].first.dims, c.output.first.dims);
+    EXPECT_EQ(outputs[0].second.offsets, c.output.second.offsets);
+  }
+}
+
+TEST(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Describe(kMul, {}, {}));
+  EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
+  EXPECT_TRUE(host.GetOutputShapeOffset({}).empty());
+  EXPECT_EQ(log.Take(),
+            "ERROR: ::GetTileInfo: the operator has no input\n"
+            "ERROR: ::GetOutputShapeOffset: 0 input tiles for 0 inputs and 0 outputs\n");
+}
+
+TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
+  Host host;
+  host.Create(Exp({2, 4, 4, 8}));
+  const std::string plain = "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp";
+  const struct {
+    Dims input_pitch, output_pitch;
+    std::string kernel;
+  } cases[] = {
+      {{2, 4, 4, 8}, {2, 4, 4, 8}, plain},         {{2, 4, 4, 16}, {2, 4, 4, 8}, plain + "_4d"},
+      {{2, 4, 4, 8}, {2, 4, 4, 16}, plain},        {{2, 4, 4, 8}, {2, 4, 6, 8}, plain + "_4d"},
+      {{2, 4, 4, 8}, {2, 5, 4, 8}, plain + "_4d"}, {{2, 4, 4, 8}, {3, 4, 4, 8}, plain},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {2, 4, 4, 8}, c.input_pitch}},
+                                    .outputs = {{kL1, {2, 4, 4, 8}, c.output_pitch}}})),
+              c.kernel)
+        << testing::PrintToString(c.input_pitch) << testing::PrintToString(c.output_pitch);
+  }
+}
+
+TEST(ElementwiseTemplateTest, APlacementWithoutProgramRunsTheEmptyKernelWhateverRanBefore) {
+  Host host;
+  const std::string empty = "launch empty_test_bin:empty 64/64 \"_L3_Q0\" after 0\n";
+  host.Create(Exp({8}));
+  const auto generate = [&](MemoryType input, MemoryType output) {
+    return host.Generate({.inputs = {{input, {8}}}, .outputs = {{output, {8}}}});
+  };
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(Kernel(generate(kDram, kDram)), "vlxapi_tile_exp_f32f32_dram_bin:vlxapi_tile_exp");
+    EXPECT_EQ(generate(kL2, kL2), empty);
+    EXPECT_EQ(generate(kL1, kDram), empty);
+    EXPECT_EQ(generate(kNoMemory, kL1), empty);
+    EXPECT_EQ(host.events.size(), 1u);
+  }
+}
+
+TEST(ElementwiseTemplateTest, WithoutHostMemoryTheEmptyKernelRuns) {
+  Host host;
+  host.gives_memory = false;
+  host.Create(Exp({8}));
+  EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}})),
+            "empty_test_bin:empty");
+}
+
+TEST(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {
+  Host host;
+  host.Create(Exp({8}));
+  const Tile tile = {.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
+  const std::string first = host.Generate(tile);
+  zelk_platform::RefuseNext("clCreateKernel", CL_OUT_OF_HOST_MEMORY);
+  EXPECT_EQ(host.Generate(tile), first);
+  EXPECT_THAT(zelk_platform::LiveObjects(), testing::HasSubstr("clCreateKernel"));  // not met
+}
+
+TEST(ElementwiseTemplateTest, LaunchesWaitForTheHostsEventsAndNameTheirTile) {
+  Host host;
+  host.Create(Exp({8}));
+  const Tile tile = {
+      .inputs = {{kL1, {4}}}, .outputs = {{kL1, {4}}}, .id = {1, 2}, .count = {2, 3}};
+  host.Generate(tile);
+  host.wait_events = host.events;
+  EXPECT_THAT(host.Generate(tile), testing::HasSubstr("64/64 \"_L3_Q5\" after 1\n"));
+  EXPECT_EQ(host.wait_events.size(), 1u);
+}
+
+TEST(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Exp({8}));
+  zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_SUCCESS);
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_TRUE(host.events.empty());
+  EXPECT_EQ(log.Take(), "ERROR: ::GenKernels: the launch came back without an event\n");
+}
+
+TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
+  Host host;
+  KeptLog log(3);
+  const Tensor_V2_0 integers = MakeTensor(Type::Int32, {8}, 1, 0);
+  host.Create(Describe(kExp, {integers}, {integers}));
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: ::GenKernels: no kernel serves the operator: "
+            "Input data type(Int32) is not supported!\n");
+  host.Create(Describe(kSelect, {}, {}));
+  EXPECT_EQ(host.Generate(Tile{}, 1), "refused");
+}
+
+TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
+  Host host;
+  KeptLog log(3);
+  host.Create(Mul({8}, {8}, {8}));
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {}}), "refused");
+  TileJob_V2_0 job = host.MakeJob({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
+  job.inputs[1].pitch.dims.clear();
+  EXPECT_EQ(host.Generate(job), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: vlxapi_tile_mul: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
+            "ERROR: vlxapi_tile_mul: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
+            "ERROR: vlxapi_tile_mul: the tile job has an operand without a pitch for each "
+            "dimension\n");
+}
+
+TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
+  Host host;
+  const std::string start = " -cl-opt-sw-pipeline -cl-unroll-convergent-loop";
+  host.Create(Exp({8}));
+  EXPECT_EQ(BuildOptions(host, {.inputs = {{kL1, {8}}}, .outputs = {{kDram, {8}}}}),
+            start +
+                "  -DSRC_ADDR_SPACE=__fast_global -DSRC_TYPE=float"
+                " -DSRC_PTR_UNI_PTR_T=uni_fast_global_float_ptr_t -DDST_ADDR_SPACE=__global"
+                " -DDST_TYPE=float -DDST_PTR_UNI_PTR_T=uni_global_float_ptr_t");
+  const Tensor_V2_0 value = MakeTensor(Type::UInt8, {8}, 1, 0);
+  host.Create(Describe(kLess, {value, MakeTensor(Type::UInt8, {1}, 1, 0)},
+                       {MakeTensor(Type::Bool, {8}, 1, 0)}));
+  EXPECT_EQ(BuildOptions(host, {.inputs = {{kL1, {8}}, {kL1, {1}}}, .outputs = {{kDram, {8}}}}, 1),
+            start +
+                " -DSRC1_ADDR_SPACE=__fast_global -DSRC1_TYPE=uchar"
+                " -DSRC1_PTR_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
+                " -DVLX_CROSS_SELECT_SRC1_TYPE=vlx_cross_select_uc"
+                " -DSRC2_ADDR_SPACE=__fast_global -DSRC2_TYPE=uchar"
+                " -DSRC2_PTR_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
+                " -DVLX_CROSS_SELECT_SRC2_TYPE=vlx_cross_select_uc"
+                " -DDST_ADDR_SPACE=__global -DDST_TYPE=uchar"
+                " -DDST_PTR_UNI_PTR_T=uni_global_uchar_ptr_t");
+}
+
+TEST(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
+  Host host;
+  const struct {
+    const char* entry_point;
+    int after;
+    const char* text;
+  } cases[] = {
+      {"clSetKernelArg", 1,
+       "FATAL: VLXEXT_SELECTV2::GenKernels::GenKernels: "
+       "setArg\\(tilejob.inputs.at\\(input_index\\)\\) failed, err: -38"},
+      {"clSetKernelArg", 3,
+       "FATAL: VLXEXT_SELECTV2::GenKernels::GenKernels: "
+       "setArg\\(tilejob.outputs.at\\(output_index\\)\\) failed, err: -38"},
+      {"clSetKernelArg", 7,
+       "FATAL: VLXEXT_SELECTV2::GenKernels\\(\\) setArg\\(ui_dst_stride\\) failed, err: -38"},
+      {"clSetKernelArg", 12,
+       "FATAL: VLXEXT_SELECTV2::SetExtraArgs\\(\\) setArg\\(\\(uint8_t\\)src1_shift_32\\) failed, "
+       "err: -38"},
+      {"clBatchNDRangeKernelVLX", 0,
+       "FATAL: VLXEXT_SELECTV2::GenKernels\\(\\) enqueue failed, err: -38"},
+  };
+  const Tensor_V2_0 value = MakeTensor(Type::Int8, {8}, 0.5, 0);
+  host.Create(DescribeCustom("VLXEXT_SELECTV2", {value, value, MakeTensor(Type::Bool, {8})},
+                             {MakeTensor(Type::Int8, {8}, 0.25, 0)}));
+  for (const auto& c : cases) {
+    EXPECT_DEATH(
+        {
+          zelk_platform::RefuseNext(c.entry_point, -38, c.after);
+          host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
+        },
+        c.text);
+  }
+}
+
+// Every combination of types, quantisation, broadcast and placement has a program of its own, and
+// no program is left over.
+TEST(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
+  Host host;
+  const Type numbers[] = {Type::Int8,   Type::Int16,  Type::Int32,   Type::UInt8,
+                          Type::UInt16, Type::UInt32, Type::Float16, Type::Float32};
+  std::vector<ZelkOpInfo_V2_0> descriptions;
+  // Called with the type, the quantisation of the second input and its shape.
+  const auto for_each_variant = [](Type type, auto describe) {
+    const bool is_8bit = type == Type::Int8 || type == Type::UInt8;
+    for (const Dims& second : {Dims{4, 8}, Dims{1, 8}}) {
+      describe(1.0f, second);
+      if (is_8bit) describe(0.5f, second);
+    }
+  };
+  for (Type type : {Type::Bool, Type::Int8, Type::Int32, Type::UInt8, Type::Float16, Type::Float32,
+                    Type::Bfloat16}) {
+    for_each_variant(type, [&](float scale, const Dims& second) {
+      for (int opcode : {kLess, kGreater}) {
+        descriptions.push_back(
+            Describe(opcode, {MakeTensor(type, {4, 8}, 1, 0), MakeTensor(type, second, scale, 0)},
+                     {MakeTensor(Type::Bool, {4, 8}, 1, 0)}));
+      }
+    });
+  }
+  for (Type type : numbers) {
+    const Tensor_V2_0 tensor = MakeTensor(type, {4, 8}, 1, 0);
+    for_each_variant(type, [&](float scale, const Dims& second) {
+      descriptions.push_back(
+          Describe(kMul, {tensor, MakeTensor(type, second, scale, 0)}, {tensor}));
+      std::vector<Type> conditions(std::begin(numbers), std::end(numbers));
+      conditions.push_back(Type::Bool);
+      for (Type condition : conditions) {
+        descriptions.push_back(Describe(
+            kSelect, {tensor, MakeTensor(type, {4, 8}, scale, 0), MakeTensor(condition, second)},
+            {tensor}));
+      }
+    });
+  }
+  for (Type type : {Type::Float16, Type::Float32}) {
+    descriptions.push_back(Describe(kExp, {MakeTensor(type, {4, 8})}, {MakeTensor(type, {4, 8})}));
+  }
+
+  std::multiset<std::string> reached;
+  for (const ZelkOpInfo_V2_0& info : descriptions) {
+    ASSERT_EQ(Host::Refusal(info), "") << info;
+    const uint32_t op = host.Create(info);
+    for (const auto& [inputs, output] : {std::pair{kL1, kL1}, {kDram, kDram}, {kL1, kDram}}) {
+      Tile tile = {.inputs = {}, .outputs = {{output, {4, 8}}}};
+      for (const Tensor_V2_0& input : info.inputs) {
+        tile.inputs.push_back({inputs, input.shape.dims});
+      }
+      const std::string kernel = Kernel(host.Generate(tile, op));
+      if (kernel != "empty_test_bin:empty") reached.insert(kernel.substr(0, kernel.find(':')));
+    }
+  }
+  std::multiset<std::string> listed;
+  std::ifstream list(ZELK_PROGRAM_LIST);
+  for (std::string line; std::getline(list, line);) {
+    for (const char* family : {"exp", "greater", "less", "mul", "select"}) {
+      if (line.rfind("vlxapi_tile_" + std::string(family) + "_", 0) == 0) {
+        listed.insert(line.substr(0, line.find(' ')));
+      }
+    }
+  }
+  EXPECT_EQ(listed.size(), 4u + 45 + 45 + 50 + 360);
+  EXPECT_EQ(reached, listed);
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
