@@ -28,8 +28,7 @@ WorkSize AllComputeUnits(const cl::Device& device) {
 }
 
 int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
-                 const std::vector<cl::BatchEventVLX>* wait_events,
-                 std::vector<cl::BatchEventVLX>* events, const std::string& name) {
+                 const BatchEvents* wait_events, BatchEvents* events, const std::string& name) {
   const bool waits = wait_events != nullptr && !wait_events->empty();
   cl::BatchEventVLX event;
   const int status = clBatchNDRangeKernelVLXJEXT_SYS(

@@ -26,8 +26,7 @@ inline constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
 // Appends the launch after the wait events and its event to `events`. Any status but 0 means that
 // nothing was appended. The runtime gets no name when the name is empty.
 int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
-                 const std::vector<cl::BatchEventVLX>* wait_events,
-                 std::vector<cl::BatchEventVLX>* events, const std::string& name);
+                 const BatchEvents* wait_events, BatchEvents* events, const std::string& name);
 
 // The answer of an operator without a text of its own for a refused launch: whether the status says
 // that it happened, with an ERROR line if it didn't.

@@ -237,8 +237,8 @@ bool OpApiV2_requestInternalMemory(ZelkContext* zelkContextPtr, uint32_t opId,
 }
 
 bool OpApiV2_genKernels(ZelkContext* zelkContextPtr, uint32_t opId, unsigned char* bufOpenclInfo,
-                        std::vector<cl::BatchEventVLX>* waitEventsHdl,
-                        std::vector<cl::BatchEventVLX>* eventsHdl, unsigned char* bufTileJob) {
+                        BatchEvents* waitEventsHdl, BatchEvents* eventsHdl,
+                        unsigned char* bufTileJob) {
   ZelkOpBase* op =
       FindOperator(__func__,
                    {ARGUMENT(zelkContextPtr), ARGUMENT(bufOpenclInfo), ARGUMENT(waitEventsHdl),

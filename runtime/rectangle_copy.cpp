@@ -56,11 +56,10 @@ DeviceSizes Pitches(const std::vector<Dimension>& dimensions, uint64_t Dimension
 }  // namespace
 
 void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObject& dst,
-                       std::vector<cl::BatchEventVLX>& waits, cl::BatchEventVLX& event,
-                       Shape_V2_0 srcShape, Offset_V2_0 srcOffset, Shape_V2_0 srcPitch,
-                       Shape_V2_0 dstShape, Offset_V2_0 dstOffset, Shape_V2_0 dstPitch,
-                       Shape_V2_0 copyShape, uint64_t elementSize, std::string name,
-                       bool useMode2) {
+                       BatchEvents& waits, cl::BatchEventVLX& event, Shape_V2_0 srcShape,
+                       Offset_V2_0 srcOffset, Shape_V2_0 srcPitch, Shape_V2_0 dstShape,
+                       Offset_V2_0 dstOffset, Shape_V2_0 dstPitch, Shape_V2_0 copyShape,
+                       uint64_t elementSize, std::string name, bool useMode2) {
   const size_t rank = srcPitch.dims.size();
   if (srcShape.dims.size() != dstShape.dims.size() ||
       srcShape.dims.size() != copyShape.dims.size()) {
@@ -127,10 +126,9 @@ void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObjec
 }
 
 void CopyRectVLX(const cl::BatchVLX& batch, MemoryObject& src, MemoryObject& dst,
-                 std::vector<cl::BatchEventVLX>& waits, cl::BatchEventVLX& event,
-                 Shape_V2_0 srcShape, Offset_V2_0 srcOffset, Shape_V2_0 dstShape,
-                 Offset_V2_0 dstOffset, Shape_V2_0 copyShape, uint64_t elementSize,
-                 std::string name) {
+                 BatchEvents& waits, cl::BatchEventVLX& event, Shape_V2_0 srcShape,
+                 Offset_V2_0 srcOffset, Shape_V2_0 dstShape, Offset_V2_0 dstOffset,
+                 Shape_V2_0 copyShape, uint64_t elementSize, std::string name) {
   CopyRectWithPitch(batch, src, dst, waits, event, srcShape, srcOffset, srcShape, dstShape,
                     dstOffset, dstShape, copyShape, elementSize, std::move(name), false);
 }

@@ -86,10 +86,10 @@ class Host : private HostMemoryInterface {
 
   ZelkContext* context() { return context_; }
 
-  std::vector<cl::BatchEventVLX> wait_events;  // of the next tiles
-  std::vector<cl::BatchEventVLX> events;       // of the last tile
-  bool gives_memory = true;                    // whether operators get a host memory interface
-  std::string requests;                        // a line for each internal memory: "name kind size"
+  BatchEvents wait_events;   // of the next tiles
+  BatchEvents events;        // of the last tile
+  bool gives_memory = true;  // whether operators get a host memory interface
+  std::string requests;      // a line for each internal memory: "name kind size"
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
 

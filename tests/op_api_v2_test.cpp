@@ -46,8 +46,8 @@ class Echo : public ZelkOpBase {
     return result;
   }
   uint32_t GetComputeCycle(const TileJob_V2_0& job) override { return job.vec_tile_id.at(0); }
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>*,
-                  std::vector<cl::BatchEventVLX>*, const TileJob_V2_0& job) override {
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*, BatchEvents*,
+                  const TileJob_V2_0& job) override {
     return clinfo.batch() != nullptr && job.outputs.size() == 1;
   }
 };

@@ -28,8 +28,8 @@ class Probe : public ZelkOpBase {
     reason = "one input";
     return false;
   }
-  bool GenKernels(const OpenCLInfo_V2_0&, std::vector<cl::BatchEventVLX>*,
-                  std::vector<cl::BatchEventVLX>*, const TileJob_V2_0&) override {
+  bool GenKernels(const OpenCLInfo_V2_0&, BatchEvents*, BatchEvents*,
+                  const TileJob_V2_0&) override {
     return true;
   }
 

@@ -122,7 +122,7 @@ TEST_F(RuntimeLoaderTest, WithoutARuntimeNothingIsTakenForDone) {
   testing::internal::CaptureStdout();
   EXPECT_EQ(CreateKernel(clinfo.context, clinfo.device, "", "", "kernel", false)(), nullptr);
   MemoryObject memory;
-  std::vector<cl::BatchEventVLX> waits;
+  BatchEvents waits;
   cl::BatchEventVLX event(reinterpret_cast<cl_batch_event_vlx>(&memory));
   CopyRectVLX(clinfo.batch, memory, memory, waits, event, {{{4}}}, {{{0}}}, {{{4}}}, {{{0}}},
               {{{4}}}, 1, "");

@@ -59,7 +59,7 @@ class RuntimeRectangleCopyTest : public testing::Test {
   }
 
   OpenCLInfo_V2_0 clinfo = OpenDevice();
-  std::vector<cl::BatchEventVLX> waits;
+  BatchEvents waits;
   cl::BatchEventVLX event;
 };
 

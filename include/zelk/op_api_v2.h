@@ -78,7 +78,7 @@ bool OpApiV2_getOpBaseVersion(brivon::zelk::ops::ZelkContext* zelkContextPtr, ui
 bool OpApiV2_getComputeCycle(brivon::zelk::ops::ZelkContext* zelkContextPtr, uint32_t opId,
                              unsigned char* bufTileJob, uint32_t* computeCycle);
 bool OpApiV2_genKernels(brivon::zelk::ops::ZelkContext* zelkContextPtr, uint32_t opId,
-                        unsigned char* bufOpenclInfo, std::vector<cl::BatchEventVLX>* waitEventsHdl,
-                        std::vector<cl::BatchEventVLX>* eventsHdl, unsigned char* bufTileJob);
+                        unsigned char* bufOpenclInfo, brivon::zelk::ops::BatchEvents* waitEventsHdl,
+                        brivon::zelk::ops::BatchEvents* eventsHdl, unsigned char* bufTileJob);
 
 }  // extern "C"

@@ -62,8 +62,8 @@ class ZelkOpBase : public ZelkOpAllocator {
   }
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, and one event a launch to `events`.
-  virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                          std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) = 0;
+  virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                          BatchEvents* events, const TileJob_V2_0& job) = 0;
   virtual void SetTileInfo(const TileInfo_V2_0& info) { tile_info = info; }
   virtual const TileInfo_V2_0& GetPresentTileInfo() const { return tile_info; }
   virtual std::vector<ShapeOffset> GetInputShapeOffset(const std::vector<ShapeOffset>& outputs);

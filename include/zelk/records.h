@@ -45,6 +45,8 @@ inline constexpr uint32_t kDynamicDimension = 0xFFFFFFFF;
 inline constexpr int32_t kConstantLifetime = 3;
 inline constexpr int32_t kCustomOpcode = 32;
 
+using BatchEvents = std::vector<cl::BatchEventVLX>;
+
 // An object of the host; its address travels in buffers and both values are written back into it.
 class TiledLayerInfoBase {
  public:

@@ -104,8 +104,8 @@ class Activation : public ZelkOpBase {
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override {
     return FirstTile(inputs);
   }
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   void SetReluBounds();
@@ -223,9 +223,8 @@ std::string Activation::BuildCLFlags(MemoryType source, MemoryType destination) 
   return options += " -cl-restrict-access";
 }
 
-bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo,
-                            std::vector<cl::BatchEventVLX>* waitEvents,
-                            std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                            BatchEvents* events, const TileJob_V2_0& job) {
   if (!HasOperands(job, 1, 1, kName)) return false;
   if (variant_ == nullptr) {
     ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;

@@ -170,8 +170,8 @@ class Fill : public ZelkOpBase {
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
   bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* wait_events,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   // What a kernel for dynamic shapes takes on top.
@@ -242,8 +242,8 @@ bool Fill::RequestInternalMemory(std::vector<Shape_V2_0>&) {
   return true;
 }
 
-bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* wait_events,
-                      std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, BatchEvents* events,
+                      const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
   if (!HasOperands(op_info, 2, 1, kPrefix) || !HasOperandCount(job, 2, 1, kPrefix)) return false;
   const ElementWidth* width = FindWidth(op_info.inputs[1].type);

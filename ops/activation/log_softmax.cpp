@@ -39,8 +39,8 @@ class LogSoftmax : public ZelkOpBase {
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
   bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* wait_events,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   float beta_ = 1;
@@ -87,9 +87,8 @@ bool LogSoftmax::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
   return PlanAxis(shapes, axis_, axis_size_, kPrefix);
 }
 
-bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo,
-                            std::vector<cl::BatchEventVLX>* wait_events,
-                            std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
+                            BatchEvents* events, const TileJob_V2_0& job) {
   LogTile(job, kPrefix);
   if (!HasOperandCount(job, 1, 1, kPrefix)) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);

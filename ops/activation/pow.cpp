@@ -24,8 +24,8 @@ class Pow : public ZelkOpBase {
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   std::string BuildCLFlags(MemoryType base, MemoryType result, MemoryType exponent) const;
@@ -85,8 +85,8 @@ std::string Pow::BuildCLFlags(MemoryType base, MemoryType result, MemoryType exp
   return options += " -cl-restrict-access";
 }
 
-bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                     std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                     const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
   if (!HasOperands(job, 2, 1, kName)) return false;
   if (!kTypes.Has(type_)) {

@@ -78,8 +78,8 @@ class PRelu : public ZelkOpBase {
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override {
     return FirstTile(inputs);
   }
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   PReluTile DescribeTile(const TileJob_V2_0& job) const;
@@ -195,8 +195,8 @@ PReluTile PRelu::DescribeTile(const TileJob_V2_0& job) const {
           Strides(tile.source_pitch),        Strides(tile.destination_pitch)};
 }
 
-bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                       std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                       const TileJob_V2_0& job) {
   if (!HasOperands(job, 2, 1, kName)) return false;
   if (!kQuantised8Bit.Has(type_)) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for data type " << static_cast<int>(type_);

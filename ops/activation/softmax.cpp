@@ -78,8 +78,8 @@ class SoftMax : public ZelkOpBase {
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
   bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* wait_events,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   // Both stay 0 when the description doesn't give them.
@@ -143,8 +143,8 @@ bool SoftMax::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
   return true;
 }
 
-bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* wait_events,
-                         std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) {
+bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
+                         BatchEvents* events, const TileJob_V2_0& job) {
   LogTile(job, kPrefix);
   ZELK_LOG(DEBUG) << "Use CL kernel code";
   ZELK_LOG(DEBUG) << kLogRuler;

@@ -96,8 +96,8 @@ class SquaredDifference : public ZelkOpBase {
   void Initialize() override;
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  private:
   std::string BuildCLFlags(MemoryType input0, MemoryType input1, MemoryType output) const;
@@ -166,10 +166,8 @@ std::string SquaredDifference::BuildCLFlags(MemoryType input0, MemoryType input1
   return options += TypeFlag(variant_->type);
 }
 
-bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo,
-                                   std::vector<cl::BatchEventVLX>* waitEvents,
-                                   std::vector<cl::BatchEventVLX>* events,
-                                   const TileJob_V2_0& job) {
+bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                                   BatchEvents* events, const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
   if (!HasOperands(job, 2, 1, kName)) return false;
   if (variant_ == nullptr) {

@@ -186,10 +186,8 @@ const BinaryVariant& BinaryOperatorBase::FindVariant() const {
   return *found;
 }
 
-bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo,
-                                    std::vector<cl::BatchEventVLX>* waitEvents,
-                                    std::vector<cl::BatchEventVLX>* events,
-                                    const TileJob_V2_0& job) {
+bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                                    BatchEvents* events, const TileJob_V2_0& job) {
   if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name)) {
     return false;
   }

@@ -93,8 +93,8 @@ class BinaryOperatorBase : public ZelkOpBase {
   std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) override;
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
   bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  protected:
   BinaryOperatorBase(const BinaryOperatorTable& table, const ZelkOpInfo_V2_0& info,

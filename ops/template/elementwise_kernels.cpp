@@ -54,10 +54,8 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
          UniPointerOption("DST" + pointer, tile.outputs[0].kind(), element);
 }
 
-bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo,
-                                     std::vector<cl::BatchEventVLX>* waitEvents,
-                                     std::vector<cl::BatchEventVLX>* events,
-                                     const TileJob_V2_0& job) {
+bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                                     BatchEvents* events, const TileJob_V2_0& job) {
   const std::string& name = op_info.custom_opname;
   const char* method = GenerationName();
   ZELK_LOG(DEBUG) << name << "::" << method << ": " << TileIndex(job) << "/" << TileCount(job)

@@ -27,8 +27,8 @@ class ElementwiseTemplate : public ZelkOpBase {
   TileInfo_V2_0& GetTileInfo() override;
   std::vector<ShapeOffset> GetOutputShapeOffset(
       const std::vector<ShapeOffset>& inputTiles) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, std::vector<cl::BatchEventVLX>* waitEvents,
-                  std::vector<cl::BatchEventVLX>* events, const TileJob_V2_0& job) override;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) override;
 
  protected:
   using SupportFunction = bool (*)(const ZelkOpInfo_V2_0&, std::string& reason);

@@ -54,8 +54,8 @@ inline constexpr NamedArgument kSharedMemory{"for shared memory", LocalByte{}};
 // What a host hands to GenKernels besides the tile.
 struct LaunchTarget {
   const OpenCLInfo_V2_0& clinfo;
-  const std::vector<cl::BatchEventVLX>* wait_events;
-  std::vector<cl::BatchEventVLX>* events;
+  const BatchEvents* wait_events;
+  BatchEvents* events;
 };
 
 // Which tile of how many, for the log.
