@@ -172,6 +172,13 @@ cl_int clFinalizeBatchVLX(void* batch) {
   });
 }
 
+cl_int clGetBatchInfoVLX(void* batch, cl_uint what, size_t size, void* value, size_t* size_out) {
+  return Answer(__func__, [&] {
+    Require(what == zelk_platform::kBatchTextInfo, CL_INVALID_VALUE);
+    Info{size, value, size_out}.Give(Find<Batch>(batch)->text.c_str());
+  });
+}
+
 cl_int clBatchNDRangeKernelVLX(void* batch, cl_kernel kernel, cl_uint dimensions,
                                const size_t* offset, const size_t* global, const size_t* local,
                                cl_uint wait_count, const void* waits, void** event,

@@ -34,6 +34,9 @@ inline constexpr unsigned kComputeUnits = 4;
 // a structure among the arguments shows its words: {1 2 3}. A missing job name is left out.
 std::string BatchText(void* batch);
 
+// The same for hosts: clGetBatchInfoVLX(batch, kBatchTextInfo, size, text, size out).
+inline constexpr unsigned kBatchTextInfo = 0;
+
 // The name of a buffer in the text; its sub-buffers show it with their offset.
 void NameBuffer(void* buffer, std::string name);
 

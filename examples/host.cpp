@@ -1,0 +1,241 @@
+// A host that runs a small network: it asks what the library supports, creates the operators, cuts
+// their tensors into tiles and has the library append the work of each tile to a command batch.
+#include <array>
+#include <cstddef>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <sstream>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "zelk/op_api_v2.h"
+
+using namespace brivon::zelk::ops;
+
+namespace {
+
+constexpr std::array<uint32_t, 4> kTensor = {1, 32, 16, 64};  // batch, height, width, channels
+constexpr uint32_t kTileHeight = 8;
+
+void Check(bool succeeded, const char* step) {
+  if (succeeded) return;
+  std::fprintf(stderr, "%s failed\n", step);
+  std::exit(1);
+}
+
+// The device: one context, one queue, one batch that collects the work.
+struct Device {
+  OpenCLInfo_V2_0 handles;
+
+  Device() {
+    cl_platform_id platform = nullptr;
+    cl_device_id device = nullptr;
+    clGetPlatformIDsJSTD_SYS(1, &platform, nullptr);
+    clGetDeviceIDsJSTD_SYS(platform, CL_DEVICE_TYPE_ALL, 1, &device, nullptr);
+    Check(device != nullptr, "Finding a device");
+    handles.device = cl::Device(device);
+    handles.context = clCreateContextJSTD_SYS(nullptr, 1, &device, nullptr, nullptr, nullptr);
+    handles.command_queue = clCreateCommandQueueJSTD_SYS(handles.context(), device, 0, nullptr);
+    handles.batch = static_cast<cl_batch_vlx>(clCreateBatchVLXJEXT_SYS(
+        handles.context(), device, handles.command_queue(), nullptr, nullptr));
+  }
+
+  // What the batch holds, as this device tells it: a line for each launch, then its arguments.
+  std::string BatchText() const {
+    constexpr cl_uint kText = 0;
+    size_t size = 0;
+    clGetBatchInfoVLXJEXT_SYS(handles.batch(), kText, nullptr, nullptr, &size);
+    std::string text(size, '\0');
+    clGetBatchInfoVLXJEXT_SYS(handles.batch(), kText, reinterpret_cast<void*>(size), text.data(),
+                              nullptr);
+    return text.c_str();
+  }
+};
+
+// Device memory for tensors and for what operators ask for themselves, all of it in L1.
+class Memory : public HostMemoryInterface {
+ public:
+  explicit Memory(const Device& device) : context_(device.handles.context()) {}
+
+  uint64_t Allocate(size_t size) {
+    buffers_.emplace_back(
+        clCreateBufferJSTD_SYS(context_, CL_MEM_READ_WRITE, size, nullptr, nullptr));
+    return buffers_.size() - 1;
+  }
+
+ private:
+  uint64_t AllocateMemory(uint32_t, int32_t size, std::pair<int32_t, int32_t>, MemoryType,
+                          MemoryMode, std::string, uint32_t) override {
+    return Allocate(static_cast<size_t>(size));
+  }
+  MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) override {
+    size_t size = 0;
+    const cl_mem whole = buffers_[memhdl]();
+    clGetMemObjectInfoJSTD_SYS(whole, CL_MEM_SIZE, sizeof size, &size, nullptr);
+    const cl_buffer_region region{byte_offset, size - byte_offset};
+    const auto part = [&] {  // the library releases what it was given
+      return clCreateSubBufferJSTD_SYS(whole, CL_MEM_READ_WRITE, CL_BUFFER_CREATE_TYPE_REGION,
+                                       &region, nullptr);
+    };
+    return {kL1Memory, region.size, 0, part(), part()};
+  }
+  void* AddProprietaryConstTensor(uint32_t, int32_t size, std::string) override {
+    return constants_.emplace_back(size).data();
+  }
+
+  cl_context context_;
+  std::vector<cl::Buffer> buffers_;
+  std::deque<std::vector<std::byte>> constants_;
+};
+
+Tensor_V2_0 Int8Tensor(float scale, int32_t zero_point) {
+  Tensor_V2_0 tensor;
+  tensor.type = TensorDataType::Int8;
+  tensor.shape.dims.assign(kTensor.begin(), kTensor.end());
+  tensor.quant_params.scale = {scale};
+  tensor.quant_params.zero_point = {zero_point};
+  return tensor;
+}
+
+struct Layer {
+  const char* name;
+  ZelkOpInfo_V2_0 info;
+  std::vector<uint64_t> inputs;  // memory handles
+  uint64_t output;
+};
+
+Layer MakeLayer(const char* name, int32_t opcode, std::vector<Tensor_V2_0> inputs,
+                Tensor_V2_0 output, BuiltinOptionsBase* option, std::vector<uint64_t> input_memory,
+                uint64_t output_memory) {
+  Layer layer{name, {}, std::move(input_memory), output_memory};
+  layer.info.opcode = opcode;
+  layer.info.inputs = std::move(inputs);
+  layer.info.outputs = {std::move(output)};
+  layer.info.option = option;
+  return layer;
+}
+
+void PrintOperators(flatbuf::ZelkOpSerializer& serializer) {
+  unsigned char* buffer = nullptr;
+  Check(OpApiV2_getZelkOpList(&serializer, &buffer), "Listing the operators");
+  std::printf("The library offers:");
+  for (const auto& [opcode, custom_name, version] : serializer.DeserializeOpList(buffer)) {
+    std::printf(" %s", custom_name.empty() ? EnumName(static_cast<BuiltinOperator>(opcode))
+                                           : custom_name.c_str());
+  }
+  std::printf("\n\n");
+}
+
+void PrintSupport(const char* name, const ZelkOpInfo_V2_0& info) {
+  flatbuf::ZelkOpSerializer serializer;
+  char reason[200] = "no operator serves it";
+  const bool supported =
+      OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(info), reason, sizeof reason);
+  std::printf("  %-18s %s\n", name, supported ? "yes" : reason);
+}
+
+TileTensorInfo_V2_0 TileOperand(uint64_t memory, uint32_t first_row) {
+  TileTensorInfo_V2_0 operand;
+  operand.memhdl = memory;
+  operand.shape.dims = {kTensor[0], kTileHeight, kTensor[2], kTensor[3]};
+  operand.pitch.dims.assign(kTensor.begin(), kTensor.end());
+  operand.offset.offsets = {0, first_row, 0, 0};
+  operand.src_offset = operand.offset;
+  return operand;
+}
+
+// "launch PROGRAM:KERNEL 64/64 "name" after 1" as a row of a table.
+void PrintLaunches(const std::string& batch_text, const char* layer) {
+  std::istringstream lines(batch_text);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream words(line);
+    std::string verb, program, work_size, job_name, after;
+    int waits = 0;
+    if (!(words >> verb >> program >> work_size >> job_name >> after >> waits)) continue;
+    if (verb != "launch") continue;
+    std::printf("  %-8s %-34s %-8s %s\n", layer, program.substr(0, program.find(':')).c_str(),
+                work_size.c_str(), waits == 0 ? "nothing" : "the step before");
+  }
+}
+
+}  // namespace
+
+int main() {
+  flatbuf::ZelkOpSerializer serializer;
+  PrintOperators(serializer);
+
+  // x is rectified, weighted by a gate and turned into probabilities.
+  Device device;
+  Memory memory(device);
+  const size_t size = size_t{kTensor[0]} * kTensor[1] * kTensor[2] * kTensor[3];
+  const uint64_t x = memory.Allocate(size), positive = memory.Allocate(size);
+  const uint64_t gate = memory.Allocate(size), weighted = memory.Allocate(size);
+  const uint64_t result = memory.Allocate(size);
+  SoftmaxOptions softmax;
+  const Tensor_V2_0 feature = Int8Tensor(0.5f, 0), probability = Int8Tensor(1.0f / 256, -128);
+  std::vector<Layer> network = {
+      MakeLayer("relu", 19, {feature}, feature, nullptr, {x}, positive),
+      MakeLayer("mul", 18, {feature, feature}, feature, nullptr, {positive, gate}, weighted),
+      MakeLayer("softmax", 25, {feature}, probability, &softmax, {weighted}, result),
+  };
+
+  std::printf("Does it run this network?\n");
+  for (const Layer& layer : network) PrintSupport(layer.name, layer.info);
+  ZelkOpInfo_V2_0 refused = network[0].info;
+  refused.inputs[0].type = TensorDataType::Float32;
+  PrintSupport("relu on Float32", refused);
+
+  // Operators live in memory of the host, and all of them in one context.
+  ZelkContext* context = nullptr;
+  std::deque<std::vector<std::max_align_t>> operator_memory;
+  OperatorAllocator allocator = [&](unsigned long bytes) -> void* {
+    return operator_memory.emplace_back(bytes / sizeof(std::max_align_t) + 1).data();
+  };
+  for (uint32_t id = 0; id < network.size(); ++id) {
+    const ZelkOpInfo_V2_0& info = network[id].info;
+    MemDelegateHandle delegate(new MemDelegate{&memory, id, {}}, [](MemDelegate* d) { delete d; });
+    Check(OpApiV2_createZelkOp(static_cast<uint32_t>(info.opcode), "",
+                               serializer.SerializeZelkOpInfo(info), &delegate, &context, id,
+                               &allocator) &&
+              OpApiV2_initialize(context, id) &&
+              OpApiV2_requestInternalMemory(context, id,
+                                            serializer.SerializeShapes({info.inputs[0].shape})),
+          "Creating an operator");
+  }
+
+  std::printf("\nThe smallest tiles that the operators propose:\n");
+  for (uint32_t id = 0; id < network.size(); ++id) {
+    unsigned char* buffer = nullptr;
+    Check(OpApiV2_getTileInfo(context, id, &buffer), "Planning");
+    const TileInfo_V2_0 proposal = serializer.DeserializeTileInfo(buffer);
+    std::printf("  %-18s %s\n", network[id].name, proposal.basic_tile_shape[0].DebugStr().c_str());
+  }
+
+  const uint32_t tile_count = kTensor[1] / kTileHeight;
+  size_t shown = 0;
+  for (uint32_t tile = 0; tile < tile_count; ++tile) {
+    std::printf("\nTile %u of %u\n  %-8s %-34s %-8s %s\n", tile + 1, tile_count, "layer", "program",
+                "work", "waits for");
+    BatchEvents previous, events;
+    for (uint32_t id = 0; id < network.size(); ++id) {
+      TileJob_V2_0 job;
+      job.vec_tile_id = {0, tile, 0, 0};
+      job.vec_tile_cnt = {1, tile_count, 1, 1};
+      for (const uint64_t input : network[id].inputs) {
+        job.inputs.push_back(TileOperand(input, tile * kTileHeight));
+      }
+      job.outputs.push_back(TileOperand(network[id].output, tile * kTileHeight));
+      Check(OpApiV2_genKernels(context, id, serializer.SerializeOpenCLInfo(device.handles),
+                               &previous, &events, serializer.SerializeTileJob(job)),
+            "Generating a tile");
+      previous = std::move(events);  // the next layer starts when this one is done
+      events.clear();
+      const std::string text = device.BatchText();
+      PrintLaunches(text.substr(shown), network[id].name);
+      shown = text.size();
+    }
+  }
+  OpApiV2_destroyContext(context);
+}
