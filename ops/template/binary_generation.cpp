@@ -1,9 +1,9 @@
 // Kernel generation of the operators with two inputs.
 #include "framework/log.h"
-#include "framework/quantisation.h"
 #include "framework/tile_geometry.h"
 #include "ops/template/binary_operator.h"
 #include "ops/template/halide_common.h"
+#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -37,18 +37,6 @@ constexpr OperandNames kInput1 = OPERAND_NAMES("_input1");
 constexpr OperandNames kInput2 = OPERAND_NAMES("_input2");
 constexpr OperandNames kOutput = OPERAND_NAMES("_output");
 
-// Brings the stored values of an operand to the scale at which the kernel works, or back from it.
-struct Rescaling {
-  int32_t zero_point = 0;  // negated for an input
-  int multiplier = 0;
-  int right_shift = 0;
-
-  Rescaling() = default;
-  Rescaling(int32_t zero_point, double real_multiplier) : zero_point(zero_point) {
-    HalideCommon::QuantizeMultiplierSmallerThanOneExp(real_multiplier, &multiplier, &right_shift);
-  }
-};
-
 int32_t Negated(uint32_t value) { return static_cast<int32_t>(0u - value); }  // wraps
 
 struct Rescalings {
@@ -56,12 +44,11 @@ struct Rescalings {
 };
 
 Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTable& table) {
-  const RealMultipliers real(info);
   Rescalings result;
-  result.input1 = {Negated(FirstZeroPoint(info.inputs[0])), real.input1};
-  result.input2 = {Negated(FirstZeroPoint(info.inputs[1])), real.input2};
+  result.input1 = RescaleInput(info, 0);
+  result.input2 = RescaleInput(info, 1);
   if (table.subtracts) result.input2.multiplier = -result.input2.multiplier;
-  if (!table.compares) result.output = {FirstZeroPoint(info.outputs[0]), real.output};
+  if (!table.compares) result.output = RescaleOutput(info);
   return result;
 }
 
@@ -102,7 +89,7 @@ class ArgumentList {
   // The kernel's type for a zero point is the wider one for inputs and its element for the output.
   template <class ZeroPoint>
   void AddRescaling(const OperandNames& names, const Rescaling& rescaling) {
-    Add(names.zero_point, static_cast<ZeroPoint>(rescaling.zero_point));
+    Add(names.zero_point, static_cast<ZeroPoint>(rescaling.offset));
     Add(names.multiplier, rescaling.multiplier);
     Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
   }
@@ -141,9 +128,9 @@ void LogRescaling(const char* operator_name, const OperandNames& names,
   const std::string prefix = std::string("[Halide] ") + operator_name + "::";
   if (&names == &kOutput) {
     ZELK_LOG(DEBUG) << prefix << names.zero_point
-                    << "_32 = " << static_cast<uint32_t>(rescaling.zero_point);
+                    << "_32 = " << static_cast<uint32_t>(rescaling.offset);
   } else {
-    ZELK_LOG(DEBUG) << prefix << names.zero_point << "_32 = " << rescaling.zero_point;
+    ZELK_LOG(DEBUG) << prefix << names.zero_point << "_32 = " << rescaling.offset;
   }
   ZELK_LOG(DEBUG) << prefix << names.multiplier << "_32 = " << rescaling.multiplier;
   ZELK_LOG(DEBUG) << prefix << names.shift

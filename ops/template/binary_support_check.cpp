@@ -2,19 +2,10 @@
 
 #include <cmath>
 
-#include "framework/quantisation.h"
 #include "ops/template/halide_common.h"
+#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
-
-RealMultipliers::RealMultipliers(const ZelkOpInfo_V2_0& info) {
-  const float scale1 = FirstScale(info.inputs[0]), scale2 = FirstScale(info.inputs[1]);
-  const float larger = scale1 < scale2 ? scale2 : scale1;
-  const double common = larger + larger;
-  input1 = scale1 / common;
-  input2 = scale2 / common;
-  output = common / (FirstScale(info.outputs[0]) * 1048576.0f);
-}
 
 bool BinarySupportCheck::Shapes() {
   if (HalideCommon::IsBroadcast(info_)) return true;

@@ -8,14 +8,6 @@
 
 namespace brivon::zelk::ops {
 
-// Two quantised inputs meet at twice the larger of their scales; their result is on its way to the
-// output's scale while it stands 20 bits to the left.
-struct RealMultipliers {
-  double input1, input2, output;
-
-  explicit RealMultipliers(const ZelkOpInfo_V2_0& info);
-};
-
 class BinarySupportCheck : public SupportCheck {
  public:
   BinarySupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason)

@@ -72,7 +72,7 @@ void Comparison::AddExtraFlags(const MappedTile& tile, std::string& buildOptions
 }
 
 void Comparison::SetExtraArgs(const MappedTile&, RequiredArgs& args) const {
-  if (IsRequantised(op_info)) AddInputRescaling(op_info, args);
+  if (IsRequantised(op_info)) AddInputRescalings(op_info, args);
 }
 
 }  // namespace brivon::zelk::ops

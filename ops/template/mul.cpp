@@ -4,7 +4,6 @@
 #include "framework/registration.h"
 #include "ops/template/binary_support_check.h"
 #include "ops/template/elementwise_template.h"
-#include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
@@ -69,12 +68,10 @@ class Mul : public ElementwiseTemplate {
   // The kernels take the low bits of the zero points.
   void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
     if (HasIdentityQuantisation(op_info)) return;
-    int multiplier = 0, right_shift = 0;
-    HalideCommon::QuantizeMultiplierSmallerThanOneExp(OutputMultiplier(op_info), &multiplier,
-                                                      &right_shift);
-    args.Add("dst_multiplier", multiplier);
-    args.Add("dst_shift", static_cast<uint8_t>(right_shift));
-    args.Add("dst_offset", static_cast<int8_t>(FirstZeroPoint(op_info.outputs[0])));
+    const Rescaling output(FirstZeroPoint(op_info.outputs[0]), OutputMultiplier(op_info));
+    args.Add("dst_multiplier", output.multiplier);
+    args.Add("dst_shift", static_cast<uint8_t>(output.right_shift));
+    args.Add("dst_offset", static_cast<int8_t>(output.offset));
     args.Add("src1_offset", static_cast<int16_t>(FirstZeroPoint(op_info.inputs[0])));
     args.Add("src2_offset", static_cast<int16_t>(FirstZeroPoint(op_info.inputs[1])));
   }

@@ -1,10 +1,24 @@
 #include "ops/template/rescaling.h"
 
 #include "framework/quantisation.h"
-#include "ops/template/binary_support_check.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
+namespace {
+
+struct ArgumentNames {
+  const char* offset;
+  const char* multiplier;
+  const char* shift;
+};
+
+void AddRescaling(const ArgumentNames& names, const Rescaling& rescaling, RequiredArgs& args) {
+  args.Add(names.offset, rescaling.offset);
+  args.Add(names.multiplier, rescaling.multiplier);
+  args.Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
+}
+
+}  // namespace
 
 bool HasIdentityQuantisation(const ZelkOpInfo_V2_0& info) {
   const auto is_identity = [](const Tensor_V2_0& tensor) {
@@ -14,21 +28,39 @@ bool HasIdentityQuantisation(const ZelkOpInfo_V2_0& info) {
   return is_identity(info.inputs[0]) && is_identity(info.inputs[1]) && is_identity(info.outputs[0]);
 }
 
-void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier,
-                  RequiredArgs& args) {
-  int fixed_point = 0, right_shift = 0;
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(multiplier, &fixed_point, &right_shift);
-  args.Add(names.offset, offset);
-  args.Add(names.multiplier, fixed_point);
-  args.Add(names.shift, static_cast<uint8_t>(right_shift));
+RealMultipliers::RealMultipliers(const ZelkOpInfo_V2_0& info) {
+  const float scale1 = FirstScale(info.inputs[0]), scale2 = FirstScale(info.inputs[1]);
+  const float larger = scale1 < scale2 ? scale2 : scale1;
+  const double common = larger + larger;
+  input1 = scale1 / common;
+  input2 = scale2 / common;
+  output = common / (FirstScale(info.outputs[0]) * 1048576.0f);
 }
 
-void AddInputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
+Rescaling::Rescaling(int32_t offset, double real_multiplier) : offset(offset) {
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real_multiplier, &multiplier, &right_shift);
+}
+
+Rescaling RescaleInput(const ZelkOpInfo_V2_0& info, size_t input) {
   const RealMultipliers real(info);
+  const auto zero_point = static_cast<uint32_t>(FirstZeroPoint(info.inputs[input]));
+  return {static_cast<int32_t>(0u - zero_point), input == 0 ? real.input1 : real.input2};
+}
+
+Rescaling RescaleOutput(const ZelkOpInfo_V2_0& info) {
+  return {FirstZeroPoint(info.outputs[0]), RealMultipliers(info).output};
+}
+
+void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
   AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
-               -FirstZeroPoint(info.inputs[0]), real.input1, args);
+               RescaleInput(info, 0), args);
   AddRescaling({"src2_offset_32", "src2_multiplier_32", "(uint8_t)src2_shift_32"},
-               -FirstZeroPoint(info.inputs[1]), real.input2, args);
+               RescaleInput(info, 1), args);
+}
+
+void AddOutputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
+  AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"}, RescaleOutput(info),
+               args);
 }
 
 }  // namespace brivon::zelk::ops

@@ -10,17 +10,32 @@ namespace brivon::zelk::ops {
 // quantisation.
 bool HasIdentityQuantisation(const ZelkOpInfo_V2_0& info);
 
-struct RescalingNames {
-  const char* offset;
-  const char* multiplier;
-  const char* shift;
+// Two quantised inputs meet at twice the larger of their scales; their result is on its way to the
+// output's scale while it stands 20 bits to the left.
+struct RealMultipliers {
+  double input1, input2, output;
+
+  explicit RealMultipliers(const ZelkOpInfo_V2_0& info);
 };
 
-// The offset is added to a stored value before the multiplication.
-void AddRescaling(const RescalingNames& names, int32_t offset, double multiplier,
-                  RequiredArgs& args);
+// What a kernel takes for one operand: the offset is added to a stored value before it is
+// multiplied, or to the result before it is stored.
+struct Rescaling {
+  int32_t offset = 0;
+  int multiplier = 0;
+  int right_shift = 0;
 
-// Brings inputs 0 and 1 to the scale at which they meet.
-void AddInputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
+  Rescaling() = default;
+  Rescaling(int32_t offset, double real_multiplier);
+};
+
+// Brings input 0 or 1 to the scale at which both meet.
+Rescaling RescaleInput(const ZelkOpInfo_V2_0& info, size_t input);
+// Brings their result to the scale of output 0.
+Rescaling RescaleOutput(const ZelkOpInfo_V2_0& info);
+
+// The arguments of kernels on the elementwise template.
+void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
+void AddOutputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
 
 }  // namespace brivon::zelk::ops

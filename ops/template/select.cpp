@@ -2,7 +2,7 @@
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "ops/template/binary_support_check.h"
+#include "framework/support_check.h"
 #include "ops/template/elementwise_template.h"
 #include "ops/template/rescaling.h"
 
@@ -85,9 +85,8 @@ class Select : public ElementwiseTemplate {
 
   void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
     if (!IsRequantised(op_info)) return;
-    AddInputRescaling(op_info, args);
-    AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"},
-                 FirstZeroPoint(op_info.outputs[0]), RealMultipliers(op_info).output, args);
+    AddInputRescalings(op_info, args);
+    AddOutputRescaling(op_info, args);
   }
 };
 
