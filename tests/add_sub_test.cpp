@@ -414,6 +414,16 @@ TEST(AddSubTest, MissingOperandsAreReported) {
   EXPECT_EQ(log.Take(), "ERROR: Sub: the tile job has 2 inputs and 0 outputs, not 2 and 1\n");
 }
 
+TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
+  Host host;
+  const Tensor_V2_0 row = Int8({8}), bare = MakeTensor(Type::Int8, {8});
+  host.Create(Describe(kAdd, {row, bare}, {row}));
+  LogKeeper log;
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
+            "refused");
+  EXPECT_EQ(log.Take(), "ERROR: Add::GenKernels: Input 1 has no scale or no zero point\n");
+}
+
 TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {
   Host host;
   host.Create(Binary(kAdd, Type::Int8, {4, 8}, {8}, {4, 8}));
