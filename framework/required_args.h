@@ -18,8 +18,10 @@ class RequiredArgs {
 
   template <class T>
   void Add(const char* name, const T& value) {
-    if (is_logged_)
-      ZELK_LOG(DEBUG) << op_name_ << "::" << method_ << ": " << name << " = " << +value;
+    if (is_logged_) {
+      const char* end = std::is_same_v<T, bool> ? "\n" : "";  // flags stand apart in the log
+      ZELK_LOG(DEBUG) << op_name_ << "::" << method_ << ": " << name << " = " << +value << end;
+    }
     Check(args_.Add(value), "() setArg(", name);
   }
   // The general buffer, whatever the memory's kind.

@@ -230,6 +230,19 @@ TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
                 " -DDST_PTR_UNI_PTR_T=uni_global_uchar_ptr_t");
 }
 
+TEST(ElementwiseTemplateTest, TheLogNamesBothStepsOfABroadcastAndSetsItsFlagsApart) {
+  Host host;
+  host.Create(Mul({2, 8}, {1, 8}, {2, 8}));
+  KeptLog log(1);
+  host.Generate({.inputs = {{kL1, {2, 8}}, {kL1, {1, 8}}}, .outputs = {{kL1, {2, 8}}}});
+  const std::string lines = log.Take();
+  EXPECT_THAT(lines, testing::HasSubstr("DEBUG: ::GenKernels: 0/1]\n"
+                                        "DEBUG: ::GenKernelsBroadcast: 0/1]\n"));
+  EXPECT_THAT(lines, testing::HasSubstr("::GenKernelsBroadcast: ui_output_c = 8\n"
+                                        "DEBUG: ::GenKernelsBroadcast: m_broadcast = 1\n\n"
+                                        "DEBUG: ::GenKernelsBroadcast: ui_input_h_stride = 0\n"));
+}
+
 TEST(ElementwiseTemplateDeathTest, RefusedArgumentsAndLaunchesEndTheProcess) {
   Host host;
   const struct {

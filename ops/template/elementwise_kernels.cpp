@@ -58,8 +58,12 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
                                      BatchEvents* events, const TileJob_V2_0& job) {
   const std::string& name = op_info.custom_opname;
   const char* method = GenerationName();
-  ZELK_LOG(DEBUG) << name << "::" << method << ": " << TileIndex(job) << "/" << TileCount(job)
-                  << "]";
+  const auto log_position = [&](const char* step) {
+    ZELK_LOG(DEBUG) << name << "::" << step << ": " << TileIndex(job) << "/" << TileCount(job)
+                    << "]";
+  };
+  log_position("GenKernels");
+  if (is_broadcast_) log_position(method);
   if (!is_supported_) {
     ZELK_LOG(ERROR) << name << "::" << method << ": no kernel serves the operator: " << refusal_;
     return false;
