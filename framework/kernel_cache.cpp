@@ -1,8 +1,5 @@
 #include "framework/kernel_cache.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "runtime/kernel_creation.h"
 
 namespace brivon::zelk::ops {
@@ -31,12 +28,10 @@ OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V
           !program};
 }
 
-FoundKernel FindOrCreateKernel(KernelCache& cache, std::string options,
+FoundKernel FindOrCreateKernel(KernelCache& cache, Placement placement,
                                const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                               const std::string& kernel_name) {
-  // Memories that share an option text may still need different programs.
-  if (program) options += program.name;
-  OperatorKernel& kernel = cache[std::move(options)];
+                               const char* kernel_name) {
+  OperatorKernel& kernel = cache[{kernel_name, placement}];
   const bool is_new = kernel.kernel() == nullptr;
   if (is_new) kernel = CreateKernelFrom(program, clinfo, kernel_name);
   return {kernel, is_new};

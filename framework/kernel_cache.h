@@ -1,13 +1,15 @@
 // Device programs with their size and name, and the kernels that an operator made from them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "framework/mapped_memory.h"
 #include "kernel_binaries.h"
-#include "zelk/records.h"
 
 namespace brivon::zelk::ops {
 
@@ -32,21 +34,38 @@ struct OperatorKernel {
   bool empty = false;
 };
 
-// An operator's kernels by a key that tells apart all that decides their choice.
-using KernelCache = std::map<std::string, OperatorKernel>;
+// The kinds of memory that up to 16 operands lie in, in their order.
+class Placement {
+ public:
+  template <class... Memories>
+  explicit Placement(const Memories&... operands) {
+    (Add(operands), ...);
+  }
+  void Add(const MappedMemory& operand) {
+    kinds_ = kinds_ << 4 | std::min<MemoryType>(operand.kind(), 15);
+  }
+  auto operator<=>(const Placement&) const = default;
+
+ private:
+  uint64_t kinds_ = 0;
+};
+
+// An operator's kernels by what names them, told apart by its address, and by the placement of
+// their operands. All else that decides on a kernel is fixed with the operator's description.
+using KernelCache = std::map<std::pair<const void*, Placement>, OperatorKernel>;
 
 // The kernel of that name, or the empty kernel where there is no program. The handle is null only
 // when the device runtime is missing; a program that the runtime refuses ends the process.
 OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
                                 const std::string& kernel_name);
 
-// The cached kernel for an option text and a program, made on first use.
+// The cached kernel for a placement, made from the program on first use.
 struct FoundKernel {
   const OperatorKernel& kernel;
   bool is_new;
 };
-FoundKernel FindOrCreateKernel(KernelCache& cache, std::string options,
+FoundKernel FindOrCreateKernel(KernelCache& cache, Placement placement,
                                const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                               const std::string& kernel_name);
+                               const char* kernel_name);
 
 }  // namespace brivon::zelk::ops

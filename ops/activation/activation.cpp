@@ -235,13 +235,12 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
   const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
 
-  std::string options = BuildCLFlags(input.kind(), output.kind());
-  ZELK_LOG(DEBUG) << kName << "::flag:" << options;
+  ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), output.kind());
   DeviceProgram program;  // the larger memories may mix
   if (input.InL1() && output.InL1()) program = variant_->l1;
   if (input.InDram() && output.InDram()) program = variant_->dram;
   const auto& [kernel, is_new] =
-      FindOrCreateKernel(kernels_, std::move(options), program, clinfo, variant_->kernel);
+      FindOrCreateKernel(kernels_, Placement(input, output), program, clinfo, variant_->kernel);
   if (is_new && kernel.empty) {
     ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
   }

@@ -261,14 +261,16 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   const MappedMemory descriptor(MemoryInterface(), descriptor_handle_);
 
   const bool dynamic = HasDynamicShape(op_info);
-  const std::string kernel_name = dynamic ? "wrapper_fill" : "fill";
-  const std::string options =
-      BuildCLFlags(dynamic, *width, op_info.inputs[0].type, shape, value, output);
-  ZELK_LOG(DEBUG) << "clFlags = " << options;
+  const char* kernel_name = dynamic ? "wrapper_fill" : "fill";
+  std::string options;
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
+    options = BuildCLFlags(dynamic, *width, op_info.inputs[0].type, shape, value, output);
+    ZELK_LOG(DEBUG) << "clFlags = " << options;
+  }
   ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: kernel_name=" << kernel_name;
   const DeviceProgram& program = value.InL1() ? width->l1 : width->dram;
   const bool mixed = value.InL1() != output.InL1();  // no program serves that
-  OperatorKernel& kernel = kernels_[options + kernel_name];
+  OperatorKernel& kernel = kernels_[{kernel_name, Placement(shape, value, output)}];
   const bool is_new = kernel.kernel() == nullptr;
   if (is_new && dynamic && !HoldsKernel(program, clinfo, kernel_name)) {
     ZELK_LOG(ERROR) << kPrefix << "::GenKernels: no kernel for dynamic shapes in " << program.name;

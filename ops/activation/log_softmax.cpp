@@ -104,14 +104,16 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
   if (!tile) return false;
 
   const bool last_axis = tile->inner == 1;
-  const std::string kernel_name = last_axis ? "logSoftmaxFL" : "logSoftmaxFR";
-  const std::string options = BuildCLFlags(*programs, input, output);
+  const char* kernel_name = last_axis ? "logSoftmaxFL" : "logSoftmaxFR";
   ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: kernel_name=" << kernel_name;
-  LogInit(options, kPrefix, std::pair{"beta=", beta_}, std::pair{"axis=", axis_},
-          std::pair{"outer_size=", tile->outer}, std::pair{"axis_size=", axis_size_});
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
+    LogInit(BuildCLFlags(*programs, input, output), kPrefix, std::pair{"beta=", beta_},
+            std::pair{"axis=", axis_}, std::pair{"outer_size=", tile->outer},
+            std::pair{"axis_size=", axis_size_});
+  }
   const DeviceProgram program = ChooseProgram(*programs, input, output);
   const FoundKernel found =
-      FindOrCreateKernel(kernels_, options + kernel_name, program, clinfo, kernel_name);
+      FindOrCreateKernel(kernels_, Placement(input, output), program, clinfo, kernel_name);
   LogKernelChoice(found, input, kPrefix);
   if (found.is_new && program) {
     ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: binary file=" << program.name;

@@ -28,8 +28,6 @@ class Pow : public ZelkOpBase {
                   const TileJob_V2_0& job) override;
 
  private:
-  std::string BuildCLFlags(MemoryType base, MemoryType result, MemoryType exponent) const;
-
   KernelCache kernels_;
   TensorDataType type_ = TensorDataType::Invalid;  // of the base; the exponent may differ
 };
@@ -71,20 +69,6 @@ std::vector<ShapeOffset> Pow::GetOutputShapeOffset(const std::vector<ShapeOffset
   return FirstTile(inputs);
 }
 
-std::string Pow::BuildCLFlags(MemoryType base, MemoryType result, MemoryType exponent) const {
-  std::string options = " -DADDR_SPACE_SRC=";
-  options += AddressSpace(base);
-  options += " -DUREG_SPACE_SRC=" + UniPointerType(base, type_);
-  options += " -DADDR_SPACE_DST=";
-  options += AddressSpace(result);
-  options += " -DUREG_SPACE_DST=" + UniPointerType(result, type_);
-  options += " -DADDR_SPACE_EXP=";
-  options += AddressSpace(exponent);
-  options += " -DUREG_SPACE_EXP=" + UniPointerType(exponent, type_);
-  options += TypeFlag(type_);
-  return options += " -cl-restrict-access";
-}
-
 bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                      const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
@@ -106,8 +90,8 @@ bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, Bat
   DeviceProgram program;
   if (in_l1) program = is_f32 ? ZELK_PROGRAM(pow_f32_l1_bin) : ZELK_PROGRAM(pow_f16_l1_bin);
   if (in_dram) program = is_f32 ? ZELK_PROGRAM(pow_f32_dram_bin) : ZELK_PROGRAM(pow_f16_dram_bin);
-  const auto [kernel, is_new] = FindOrCreateKernel(
-      kernels_, BuildCLFlags(base.kind(), result.kind(), exponent.kind()), program, clinfo, "pow");
+  const auto [kernel, is_new] =
+      FindOrCreateKernel(kernels_, Placement(base, result, exponent), program, clinfo, "pow");
   if (!is_new) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {

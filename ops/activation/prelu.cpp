@@ -207,8 +207,7 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
   const PReluTile tile = DescribeTile(job);
 
-  std::string options = BuildCLFlags(input.kind(), alpha.kind(), output.kind());
-  ZELK_LOG(DEBUG) << kName << "::flag:" << options;
+  ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), alpha.kind(), output.kind());
   ZELK_LOG(DEBUG) << kName << "::Run with prelu kernel";
   const Programs& programs = kPrograms[is_leaky_][type_ == TensorDataType::UInt8];
   DeviceProgram program;  // the larger memories may mix, and alpha may be in L1 beside them
@@ -216,7 +215,7 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
   if (input.InDram() && alpha.InDram() && output.InDram()) program = programs.dram;
   if (input.InDram() && alpha.InL1() && output.InDram()) program = programs.dram_alpha_l1;
   const auto [kernel, is_new] =
-      FindOrCreateKernel(kernels_, std::move(options), program, clinfo, "prelu");
+      FindOrCreateKernel(kernels_, Placement(input, alpha, output), program, clinfo, "prelu");
   if (is_new && kernel.empty) {
     ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
   }

@@ -168,14 +168,16 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
   const std::optional<AxisSplit> tile = SplitAtAxis(job.inputs[0].shape, axis_, kPrefix);
   if (!tile) return false;
 
-  const std::string kernel_name = quantised ? "softmax_asym8" : "softmax_fp";
-  const std::string options = BuildCLFlags(*programs, input, output, numerator);
-  LogInit(options, kPrefix, std::pair{"input_scale=", input_scale_}, std::pair{"beta=", beta_},
-          std::pair{"channel=", tile->length}, std::pair{"axis=", axis_},
-          std::pair{"outer_size=", tile->outer}, std::pair{"axis_size=", axis_size_});
+  const char* kernel_name = quantised ? "softmax_asym8" : "softmax_fp";
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
+    LogInit(BuildCLFlags(*programs, input, output, numerator), kPrefix,
+            std::pair{"input_scale=", input_scale_}, std::pair{"beta=", beta_},
+            std::pair{"channel=", tile->length}, std::pair{"axis=", axis_},
+            std::pair{"outer_size=", tile->outer}, std::pair{"axis_size=", axis_size_});
+  }
   const FoundKernel found =
-      FindOrCreateKernel(kernels_, options + kernel_name, ChooseProgram(*programs, input, output),
-                         clinfo, kernel_name);
+      FindOrCreateKernel(kernels_, Placement(input, output),
+                         ChooseProgram(*programs, input, output), clinfo, kernel_name);
   LogKernelChoice(found, input, kPrefix);
 
   if (!found.kernel.empty) {

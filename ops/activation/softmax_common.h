@@ -91,11 +91,10 @@ class NamedArgs {
 inline constexpr const char* kLogRuler = "<---------------------------------------------------->";
 void LogTile(const TileJob_V2_0& job, const char* prefix);
 
-// What a tile's launch follows from, as pairs of name and value.
+// What a tile's launch follows from, as pairs of name and value. For DEBUG alone.
 template <class... Values>
 void LogInit(const std::string& options, const char* prefix,
              const std::pair<const char*, Values>&... values) {
-  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
   ZELK_LOG(DEBUG) << kLogRuler;
   ((ZELK_LOG(DEBUG) << prefix << "::GenKernels: Init: " << values.first << values.second), ...);
   ZELK_LOG(DEBUG) << kLogRuler;

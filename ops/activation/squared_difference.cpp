@@ -187,14 +187,13 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
   const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
                         Strides(tile.destination_pitch)};
 
-  const std::string options = BuildCLFlags(input0.kind(), input1.kind(), output.kind());
   DeviceProgram program;  // all operands lie in one kind of memory: the larger ones may not mix
   if (input0.kind() == input1.kind() && input0.kind() == output.kind()) {
     if (input0.InL1()) program = variant_->l1;
     if (input0.InDram()) program = variant_->dram;
   }
-  const auto [kernel, is_new] =
-      FindOrCreateKernel(kernels_, options, program, clinfo, variant_->kernel);
+  const auto [kernel, is_new] = FindOrCreateKernel(kernels_, Placement(input0, input1, output),
+                                                   program, clinfo, variant_->kernel);
   if (!is_new) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
@@ -203,7 +202,8 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     ZELK_LOG(DEBUG) << kName << "::new a kernel";
   }
   const std::string& name = op_info.custom_opname;
-  ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = " << options;
+  ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = "
+                  << BuildCLFlags(input0.kind(), input1.kind(), output.kind());
 
   if (!kernel.empty) {
     KernelArgs args(kernel.kernel);

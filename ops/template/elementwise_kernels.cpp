@@ -31,7 +31,7 @@ const char* ProgramWord(const MappedMemory& memory) {
 
 // One word for operands that share a memory, otherwise a word for each, as in "l1_l1_dram". Most
 // mixtures have no program.
-std::string Placement(const MappedTile& tile) {
+std::string PlacementWords(const MappedTile& tile) {
   const auto is_shared = [&](const MappedMemory& memory) {
     return memory.kind() == tile.inputs[0].kind();
   };
@@ -140,19 +140,19 @@ std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
 
 OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinfo,
                                                     const MappedTile& tile, bool is_padded) {
-  // The rest of what decides a program is fixed with the description.
-  std::string key = is_padded ? "_4d" : "";
-  for (const MappedMemory& input : tile.inputs) key += " " + std::to_string(input.kind());
-  for (const MappedMemory& output : tile.outputs) key += " " + std::to_string(output.kind());
+  const char* suffix = is_padded ? "_4d" : "";
+  Placement placement;
+  for (const MappedMemory& input : tile.inputs) placement.Add(input);
+  for (const MappedMemory& output : tile.outputs) placement.Add(output);
+  const KernelCache::key_type key(suffix, placement);
   const auto cached = kernel_cache_.find(key);
   if (cached != kernel_cache_.end()) {
     ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()
                     << ": Kernel has been created";
     return cached->second;
   }
-  OperatorKernel created =
-      CreateKernelForTarget(clinfo, tile, kernel_name_ + (is_padded ? "_4d" : ""));
-  if (created.kernel() != nullptr && !created.empty) kernel_cache_.emplace(std::move(key), created);
+  OperatorKernel created = CreateKernelForTarget(clinfo, tile, kernel_name_ + suffix);
+  if (created.kernel() != nullptr && !created.empty) kernel_cache_.emplace(key, created);
   return created;
 }
 
@@ -160,7 +160,7 @@ OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0&
                                                           const MappedTile& tile,
                                                           const std::string& kernel_name) const {
   const std::string program = kernel_name_ + "_" + ProgramVariant() +
-                              (is_broadcast_ ? "_broadcast_" : "_") + Placement(tile) + "_bin";
+                              (is_broadcast_ ? "_broadcast_" : "_") + PlacementWords(tile) + "_bin";
   const DeviceProgram found = FindProgram(program);
   if (found) {
     ZELK_LOG(DEBUG) << op_info.custom_opname

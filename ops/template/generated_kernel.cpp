@@ -13,12 +13,11 @@ constexpr const char* kDivider = "<---------------------------------------------
 constexpr WorkSize kOneGroup{3, {64, 1, 1}, {64, 1, 1}};
 constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
 
-// A bit for each buffer argument, set where it lies outside L1.
-uint32_t Placement(std::span<const NamedArgument> arguments) {
-  uint32_t placement = 0;
+Placement PlacementOf(std::span<const NamedArgument> arguments) {
+  Placement placement;
   for (const NamedArgument& argument : arguments) {
     if (const auto* buffer = std::get_if<BufferArgument>(&argument.value)) {
-      placement = placement << 1 | !buffer->memory->InL1();
+      placement.Add(*buffer->memory);
     }
   }
   return placement;
@@ -78,7 +77,7 @@ OperatorKernel MakeKernel(const GeneratedKernel& kernel, std::span<const NamedAr
       places += buffer->memory->InL1() ? "_L1" : "_L2";
     }
   }
-  const bool is_in_l1 = Placement(arguments) == 0;
+  const bool is_in_l1 = places.find("_L2") == std::string::npos;
   const std::string name = kernel.name, tagged_name = name + "_" + kernel.tag;
   DeviceProgram program = FindProgram(tagged_name + places + "_bin");
   if (!program && is_in_l1) program = FindProgram(tagged_name + "_L1_bin");
@@ -136,7 +135,7 @@ bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
   const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
   if (is_logged) LogKernel(kernel, options_, arguments);
 
-  OperatorKernel& made = kernels_[{&kernel, Placement(arguments)}];
+  OperatorKernel& made = kernels_[{&kernel, PlacementOf(arguments)}];
   const bool is_new = made.kernel() == nullptr;
   if (is_new) made = MakeKernel(kernel, arguments, target.clinfo);
 

@@ -10,10 +10,8 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <span>
 #include <string>
-#include <utility>
 #include <variant>
 #include <vector>
 
@@ -75,7 +73,7 @@ class GeneratedKernels {
  private:
   const char* operator_name_;
   const char* options_;
-  std::map<std::pair<const GeneratedKernel*, uint32_t>, OperatorKernel> kernels_;  // by placement
+  KernelCache kernels_;
 };
 
 }  // namespace brivon::zelk::ops
