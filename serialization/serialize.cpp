@@ -111,7 +111,9 @@ template <class CreateRoot>
 unsigned char* ZelkOpSerializer::Finish(CreateRoot create_root) {
   FlatBufferBuilder builder;
   builder.Finish(create_root(builder));
-  const auto buffer = std::make_shared<flatbuffers::DetachedBuffer>(builder.Release());
+  const unsigned char* bytes = builder.GetBufferPointer();  // a small part of the builder's storage
+  const auto buffer =
+      std::make_shared<std::vector<unsigned char>>(bytes, bytes + builder.GetSize());
   kept_.push_back(buffer);
   return buffer->data();
 }
