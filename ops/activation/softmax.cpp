@@ -61,9 +61,10 @@ std::string BuildCLFlags(const SoftmaxPrograms& programs, const MappedMemory& in
 }
 
 void AddBuffer(NamedArgs& args, const char* name, const MappedMemory& memory) {
-  ZELK_LOG(DEBUG) << kPrefix << "::set_arg: memobj is " << (memory.InL1() ? "L1" : "TCM/DRAM");
   const int index = args.next_index();
   const int status = args.AddBuffer(name, memory);
+  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
+  ZELK_LOG(DEBUG) << kPrefix << "::set_arg: memobj is " << (memory.InL1() ? "L1" : "TCM/DRAM");
   ZELK_LOG(DEBUG) << kPrefix << "::set_arg: arg_index=" << index << " err=" << status;
 }
 

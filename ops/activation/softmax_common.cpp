@@ -111,13 +111,16 @@ void LogKernelChoice(const FoundKernel& found, const MappedMemory& input, const 
 }
 
 bool NamedArgs::Report(const char* prefix) const {
+  const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
   bool all_taken = true;
   for (size_t i = 0; i < count_; ++i) {
     const auto& [name, status] = results_[i];
-    ZELK_LOG(DEBUG) << prefix << "::SetArg " << i;
-    ZELK_LOG(DEBUG) << (status == CL_SUCCESS ? " success\t" : " fail\t");
-    ZELK_LOG(DEBUG) << "arg name:" << name;
-    ZELK_LOG(DEBUG) << "";
+    if (is_logged) {
+      ZELK_LOG(DEBUG) << prefix << "::SetArg " << i;
+      ZELK_LOG(DEBUG) << (status == CL_SUCCESS ? " success\t" : " fail\t");
+      ZELK_LOG(DEBUG) << "arg name:" << name;
+      ZELK_LOG(DEBUG) << "";
+    }
     if (status == CL_SUCCESS) continue;
     ZELK_LOG(ERROR) << prefix << "::GenKernels: setArg(" << name << ") fail, err: " << status;
     all_taken = false;
@@ -126,6 +129,7 @@ bool NamedArgs::Report(const char* prefix) const {
 }
 
 void LogTile(const TileJob_V2_0& job, const char* prefix) {
+  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
   ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << prefix << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
   ZELK_LOG(DEBUG) << kLogRuler;
