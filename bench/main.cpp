@@ -1,10 +1,9 @@
-// Shows side by side what a step costs through the library and what it costs without, then the heap
-// memory behind it.
+// Shows what the steps of a host cost through the library, side by side with the same without it,
+// and the heap memory behind them.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 #include <string>
 #include <vector>
@@ -19,7 +18,7 @@ namespace {
 // only ever adds to a time.
 class FastestTimes : public benchmark::BenchmarkReporter {
  public:
-  double operator[](const std::string& benchmark) const { return times_.at(benchmark); }
+  double Of(const std::string& benchmark) const { return times_.at(benchmark); }
 
  private:
   bool ReportContext(const Context&) override { return true; }
@@ -27,8 +26,8 @@ class FastestTimes : public benchmark::BenchmarkReporter {
     for (const Run& run : runs) {
       if (run.run_type != Run::RT_Iteration) continue;
       const double time = run.GetAdjustedCPUTime();
-      const auto [fastest, is_first] = times_.emplace(run.run_name.function_name, time);
-      fastest->second = std::min(fastest->second, time);
+      double& fastest = times_.emplace(run.run_name.function_name, time).first->second;
+      fastest = std::min(fastest, time);
     }
   }
 
@@ -39,25 +38,29 @@ struct Comparison {
   const char* step;
   const char* library;  // the names of both benchmarks
   const char* without;
-  double most_times = 1;  // the goal, compared to the time without the library
-  double most_more = 0;   // nanoseconds
+  // The goal: the time without the library, multiplied, and so many nanoseconds more.
+  double most_times;
+  double most_more;
 };
 constexpr Comparison kComparisons[] = {
-    {"calling the device runtime", "CallThroughForwarder", "CallThroughPointer", 1, 2},
-    {"decoding a tile job", "DeserializeNextTileJob", "ReadEveryField", 3},
-    {"a tile of Add", "AppendThroughLibrary/Add", "AppendDirectly/Add", 3},
-    {"a tile of Greater", "AppendThroughLibrary/Greater", "AppendDirectly/Greater", 3},
-    {"a tile of Activation", "AppendThroughLibrary/Activation", "AppendDirectly/Activation", 3},
+    {"call of the device runtime", "CallThroughForwarder", "CallThroughPointer", 1, 2},
+    {"decoded tile job", "DeserializeTileJob", "ReadEveryField", 3, 0},
+    {"tile of Add", "AppendThroughLibrary/Add", "AppendDirectly/Add", 3, 0},
+    {"tile of Greater", "AppendThroughLibrary/Greater", "AppendDirectly/Greater", 3, 0},
+    {"tile of Activation", "AppendThroughLibrary/Activation", "AppendDirectly/Activation", 3, 0},
 };
 
 void PrintTimes(const FastestTimes& times) {
-  std::printf("%-28s %10s %10s %7s %10s\n", "Time in nanoseconds", "library", "without", "times",
-              "at most");
+  std::printf("%-42s %10s %10s %10s\n", "Nanoseconds for a", "library", "without", "at most");
   for (const Comparison& c : kComparisons) {
-    const double library = times[c.library], without = times[c.without];
-    std::printf("%-28s %10.1f %10.1f %7.2f %10.1f\n", c.step, library, without, library / without,
-                without * c.most_times + c.most_more);
+    const double library = times.Of(c.library), without = times.Of(c.without);
+    const double most = without * c.most_times + c.most_more;
+    std::printf("  %-40s %10.1f %10.1f %10.1f%s\n", c.step, library, without, most,
+                library > most ? "  missed" : "");
   }
+  std::printf(
+      "  (without the library: a function pointer, FlatBuffers reading each field, and the same\n"
+      "  calls of the device runtime with every value ready)\n");
 }
 
 // How the heap changes when a step is repeated.
@@ -68,9 +71,15 @@ Heap Growth(size_t repetitions, Step step) {
   return {heap.allocations - before.allocations, heap.bytes - before.bytes};
 }
 
+size_t AllocationsOf(Tile& tile, void (Tile::*append)()) {
+  (tile.*append)();  // the device runtime makes room for the arguments of a new kernel
+  tile.RenewBatch();
+  return Growth(1, [&] { (tile.*append)(); }).allocations;
+}
+
 template <class Measure>
-void PrintHeapLine(const char* label, Measure measure) {
-  std::printf("%-28s", label);
+void PrintForEachOperator(const char* label, Measure measure) {
+  std::printf("  %-40s", label);
   for (const TiledOperator& op : {kAdd, kGreater, kActivation}) {
     Tile tile(op);
     std::printf(" %10zu", measure(tile));
@@ -78,46 +87,38 @@ void PrintHeapLine(const char* label, Measure measure) {
   std::printf("\n");
 }
 
-size_t AllocationsOf(Tile& tile, void (Tile::*append)()) {
-  (tile.*append)();  // the device runtime makes room for the arguments of a new kernel
-  tile.RenewBatch();
-  return Growth(1, [&] { (tile.*append)(); }).allocations;
-}
-
 void PrintHeap() {
-  std::printf("\n%-28s %10s %10s %10s\n", "Heap", kAdd.name, kGreater.name, kActivation.name);
-  PrintHeapLine("allocations for a tile", [](Tile& tile) {  // not those of the device runtime
+  constexpr size_t kOperators = 100, kTiles = 10'000;
+  std::printf("\n%-42s %10s %10s %10s\n", "Heap", kAdd.name, kGreater.name, kActivation.name);
+  PrintForEachOperator("allocations for a tile (at most 40)", [](Tile& tile) {
     return AllocationsOf(tile, &Tile::AppendThroughLibrary) -
-           AllocationsOf(tile, &Tile::AppendDirectly);
+           AllocationsOf(tile, &Tile::AppendDirectly);  // those of the device runtime
   });
-
-  std::printf("\n%-28s %10s %10s %10s\n", "Bytes kept", kAdd.name, kGreater.name, kActivation.name);
-  PrintHeapLine("an operator",
-                [](Tile& tile) { return Growth(100, [&] { tile.CreateOperator(); }).bytes / 100; });
-  PrintHeapLine("10,000 tiles generated", [](Tile& tile) {
+  PrintForEachOperator("bytes kept for an operator", [](Tile& tile) {
+    return Growth(kOperators, [&] { tile.CreateOperator(); }).bytes / kOperators;
+  });
+  PrintForEachOperator("bytes kept for 10,000 tiles", [](Tile& tile) {
     tile.RenewBatch();
-    const Heap growth = Growth(1, [&] {
-      for (int i = 0; i < 10'000; ++i) tile.AppendThroughLibrary();
-      tile.RenewBatch();
-    });
-    return growth.bytes;
+    const size_t before = heap.bytes;
+    for (size_t i = 0; i < kTiles; ++i) tile.AppendThroughLibrary();
+    tile.RenewBatch();
+    return heap.bytes - before;
   });
-  PrintHeapLine("  planned: the context's",
-                [](Tile& tile) { return Growth(10'000, [&] { tile.AskForOutputTile(); }).bytes; });
-  PrintHeapLine("  described: the host's",
-                [](Tile& tile) { return Growth(10'000, [&] { tile.SerializeJob(); }).bytes; });
+  PrintForEachOperator("  their output tiles, in the context", [](Tile& tile) {
+    return Growth(kTiles, [&] { tile.AskForOutputTile(); }).bytes;
+  });
+  PrintForEachOperator("  their tile jobs, in the host's serializer", [](Tile& tile) {
+    return Growth(kTiles, [&] { tile.SerializeJob(); }).bytes;
+  });
 }
 
 }  // namespace
 }  // namespace brivon::zelk::ops::bench
 
-using namespace brivon::zelk::ops::bench;
-
 int main(int count, char** arguments) {
   benchmark::Initialize(&count, arguments);
-  if (benchmark::ReportUnrecognizedArguments(count, arguments)) return 1;
-  FastestTimes times;
+  brivon::zelk::ops::bench::FastestTimes times;
   benchmark::RunSpecifiedBenchmarks(&times);
-  PrintTimes(times);
-  PrintHeap();
+  brivon::zelk::ops::bench::PrintTimes(times);
+  brivon::zelk::ops::bench::PrintHeap();
 }

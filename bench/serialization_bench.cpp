@@ -57,14 +57,7 @@ void ReadEveryField(benchmark::State& state) {
 }
 BENCHMARK(ReadEveryField);
 
-void DeserializeFirstTileJob(benchmark::State& state) {
-  ZelkOpSerializer serializer;
-  unsigned char* buffer = serializer.SerializeTileJob(JobWithThreeOperands());
-  for (auto _ : state) benchmark::DoNotOptimize(serializer.DeserializeTileJob(buffer));
-}
-BENCHMARK(DeserializeFirstTileJob);
-
-void DeserializeNextTileJob(benchmark::State& state) {
+void DeserializeTileJob(benchmark::State& state) {
   ZelkOpSerializer serializer;
   unsigned char* buffer = serializer.SerializeTileJob(JobWithThreeOperands());
   TileJob_V2_0 job;
@@ -73,7 +66,7 @@ void DeserializeNextTileJob(benchmark::State& state) {
     benchmark::DoNotOptimize(&job);
   }
 }
-BENCHMARK(DeserializeNextTileJob);
+BENCHMARK(DeserializeTileJob);
 
 }  // namespace
 }  // namespace brivon::zelk::ops::flatbuf
