@@ -82,10 +82,10 @@ void TileJobLines(std::ostream& os, const TileJob& job) {
   os << margin << ".vec_tile_cnt = [ " << VecToString(job.vec_tile_cnt) << "]" << std::endl;
   os << margin << ".tile_direction = " << job.tile_direction << std::endl;
   for (size_t i = 0; i < job.inputs.size(); ++i) {
-    os << margin << ".inputs[" << i << "] = " << job.inputs[i];
+    os << margin << ".inputs[" << i << "] = " << std::endl << job.inputs[i];
   }
   for (size_t i = 0; i < job.outputs.size(); ++i) {
-    os << margin << ".outputs[" << i << "] = " << job.outputs[i];
+    os << margin << ".outputs[" << i << "] = " << std::endl << job.outputs[i];
   }
 }
 

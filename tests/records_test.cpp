@@ -117,7 +117,7 @@ TEST(RecordsTest, TileJobText) {
             "\n            .vec_tile_id = [ 0 1]\n"
             "            .vec_tile_cnt = [ 1 2]\n"
             "            .tile_direction = -1\n"
-            "            .inputs[0] = " +
+            "            .inputs[0] = \n" +
                 margin + ".memhdl = 18446744073709551615\n" +     //
                 margin + ".shape = [  ]\n" +                      //
                 margin + ".pitch = [  ]\n" +                      //
