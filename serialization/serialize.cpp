@@ -20,7 +20,8 @@ uint64_t AddressOf(const Object* object) {
 ZelkSchema::FusionType ToFusionType(int32_t value) {
   const auto& listed = ZelkSchema::EnumValuesFusionType();
   if (value >= 0 && value < static_cast<int32_t>(std::size(listed))) return listed[value];
-  const auto* same = std::find(std::begin(listed), std::end(listed), ZelkSchema::FusionType(value));
+  const auto* same = std::find_if(std::begin(listed), std::end(listed),
+                                  [&](auto type) { return static_cast<int32_t>(type) == value; });
   return same != std::end(listed) ? *same : ZelkSchema::FusionType{};
 }
 

@@ -120,8 +120,8 @@ TEST_F(SerializerTest, TileInformation) {
 }
 
 TEST_F(SerializerTest, FusionTypesAreCountedThrough) {
-  const std::pair<int32_t, int32_t> cases[] = {{0, 0},     {3, 3},     {4, 100}, {5, 101},
-                                               {100, 100}, {101, 101}, {6, 0},   {-1, 0}};
+  const std::pair<int32_t, int32_t> cases[] = {{0, 0},     {3, 3}, {4, 100}, {5, 101}, {100, 100},
+                                               {101, 101}, {6, 0}, {-1, 0},  {356, 0}};
   for (const auto& [type, wire] : cases) {
     FusionInfo_V2_0 info;
     info.type = type;
