@@ -137,8 +137,9 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
                            ARGUMENT(allocator)})) {
     return false;
   }
-  if (*zelkContextHdl == nullptr) *zelkContextHdl = new ZelkContext;
-  ZelkContext& context = **zelkContextHdl;
+  std::unique_ptr<ZelkContext> created;  // the host gets it unless the creation fails
+  if (*zelkContextHdl == nullptr) created = std::make_unique<ZelkContext>();
+  ZelkContext& context = created ? *created : **zelkContextHdl;
   const ZelkOpInfo_V2_0 info = context.serializer.DeserializeZelkOpInfo(bufZelkOpInfo);
 
   MemDelegateHandle none(nullptr, nullptr);
@@ -149,13 +150,14 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
     served = true;
     op = entry.creator(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
   }
-  if (op == nullptr) {
+  if (op != nullptr) {
+    context.ops.try_emplace(opId, std::move(op));
+  } else {
     info.Clear();  // no operator answers for the option vectors
-    if (!served)
-      ZELK_LOG(ERROR) << __func__ << ": no operator serves opcode " << opcode << " " << name;
-    return !served;
+    if (served) return false;
+    ZELK_LOG(ERROR) << __func__ << ": no operator serves opcode " << opcode << " " << name;
   }
-  context.ops.try_emplace(opId, std::move(op));
+  if (created) *zelkContextHdl = created.release();
   return true;
 }
 

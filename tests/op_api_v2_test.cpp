@@ -178,6 +178,9 @@ TEST_F(OpApiV2Test, AnOpcodeWithoutOperatorIsReportedAndItsIdStaysUnknown) {
   info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}, &reshape));
   EXPECT_FALSE(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 7, &allocator));
   EXPECT_TRUE(OpApiV2_destroyContext(context));
+  context = nullptr;
+  EXPECT_FALSE(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 7, &allocator));
+  EXPECT_EQ(context, nullptr);
 }
 
 TEST_F(OpApiV2Test, ATakenIdKeepsItsOperator) {
