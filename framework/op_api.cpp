@@ -36,6 +36,10 @@ void CreateZelkOp(int32_t opcode, const std::string& custom_opname, const ZelkOp
 }
 
 void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list) {
+  if (list == nullptr) {
+    ZELK_LOG(ERROR) << "GetZelkOpList: no list was given";
+    return;
+  }
   for (const OpContent& entry : RegisterationTable::GetTable()) {
     list->emplace_back(entry.opcode, entry.name, entry.version);
   }

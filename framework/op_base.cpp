@@ -74,13 +74,13 @@ MemoryObject ZelkOpBase::GetMemoryObject(const TileTensorInfo_V2_0& operand,
   if (memory == nullptr) return {};
   const std::vector<uint32_t>& offsets = operand.offset.offsets;
   const std::vector<uint32_t>& pitch = operand.pitch.dims;
-  int64_t byte_offset = 0;
+  uint64_t byte_offset = 0;  // wraps, since positions may be negative
   for (size_t i = 0; i < offsets.size(); ++i) {
-    int64_t stride = static_cast<int64_t>(element_size);
+    uint64_t stride = element_size;
     for (size_t j = i + 1; j < pitch.size(); ++j) stride *= static_cast<int32_t>(pitch[j]);
     byte_offset += static_cast<int32_t>(offsets[i]) * stride;
   }
-  return memory->MapMemoryObject(operand.memhdl, static_cast<uint64_t>(byte_offset));
+  return memory->MapMemoryObject(operand.memhdl, byte_offset);
 }
 
 uint64_t ZelkOpBase::RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,

@@ -97,6 +97,8 @@ class OpBaseTest : public testing::Test {
 };
 
 TEST_F(OpBaseTest, FirstVersionCallsListAskAndCreate) {
+  GetZelkOpList(nullptr);
+  EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
   std::vector<std::tuple<int, std::string, std::string>> list;
   GetZelkOpList(&list);
   EXPECT_THAT(list, testing::Contains(std::make_tuple(kOpcode, "", "2_0")));
@@ -171,6 +173,9 @@ TEST_F(OpBaseTest, MemoryIsMappedAtTheTilesByteOffset) {
   operand.pitch.dims = {1, 4, 8, 16};
   EXPECT_EQ(static_cast<Probe&>(*op).GetMemoryObject(operand, 2).memory_type, 2u);
   EXPECT_EQ(memory_.calls.str(), "map 9+70;");
+  operand.offset.offsets = {1};
+  operand.pitch.dims = {1, 0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF};  // more than 64 bits hold
+  static_cast<Probe&>(*op).GetMemoryObject(operand, 2);
 }
 
 TEST_F(OpBaseTest, MemoryRequestsNameTheLayersThatNeedIt) {
