@@ -3,6 +3,9 @@ set(generated "${PROJECT_BINARY_DIR}/generated")
 set(real_programs "")
 if(ZELK_KERNEL_DIR)
   file(GLOB real_programs CONFIGURE_DEPENDS "${ZELK_KERNEL_DIR}/*.bin")
+  if(NOT real_programs)
+    message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${ZELK_KERNEL_DIR}")
+  endif()
 endif()
 
 add_custom_command(
