@@ -1,6 +1,7 @@
 #include "framework/tile_geometry.h"
 
 #include <algorithm>
+#include <span>
 
 #include "framework/log.h"
 
@@ -47,15 +48,23 @@ bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,
 
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name) {
   if (!HasOperandCount(job, inputs, outputs, name)) return false;
+  const auto each_operand = [&](const auto& rule, const char* what) {
+    if (std::all_of(job.inputs.begin(), job.inputs.end(), rule) &&
+        std::all_of(job.outputs.begin(), job.outputs.end(), rule)) {
+      return true;
+    }
+    ZELK_LOG(ERROR) << name << ": the tile job has an operand without a " << what
+                    << " for each dimension";
+    return false;
+  };
+  const auto has_size = [](const TileTensorInfo_V2_0& operand) {
+    const std::vector<uint32_t>& dims = operand.shape.dims;
+    return std::find(dims.begin(), dims.end(), kDynamicDimension) == dims.end();
+  };
   const auto has_pitch = [](const TileTensorInfo_V2_0& operand) {
     return operand.pitch.dims.size() >= operand.shape.dims.size();
   };
-  if (!std::all_of(job.inputs.begin(), job.inputs.end(), has_pitch) ||
-      !std::all_of(job.outputs.begin(), job.outputs.end(), has_pitch)) {
-    ZELK_LOG(ERROR) << name << ": the tile job has an operand without a pitch for each dimension";
-    return false;
-  }
-  return true;
+  return each_operand(has_size, "size") && each_operand(has_pitch, "pitch");
 }
 
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
@@ -79,12 +88,16 @@ Offset_V2_0 FourDimensional(Offset_V2_0 offset) {
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination) {
   constexpr uint64_t kLargestExtent = 0x7ffffffe;
-  const std::vector<uint32_t>&S = source.shape.dims, &P = source.pitch.dims;
-  const std::vector<uint32_t>&D = destination.shape.dims, &Q = destination.pitch.dims;
+  const size_t rank = std::min({source.shape.dims.size(), source.pitch.dims.size(),
+                                destination.shape.dims.size(), destination.pitch.dims.size()});
+  const auto innermost = [rank](const Shape_V2_0& shape) {
+    return std::span(shape.dims).last(rank);
+  };
+  const auto S = innermost(source.shape), P = innermost(source.pitch);
+  const auto D = innermost(destination.shape), Q = innermost(destination.pitch);
   MergedTile tile;
   std::vector<uint32_t>&s = tile.source_shape.dims, &p = tile.source_pitch.dims;
   std::vector<uint32_t>&d = tile.destination_shape.dims, &q = tile.destination_pitch.dims;
-  const size_t rank = std::min({S.size(), P.size(), D.size(), Q.size()});
   for (auto* list : {&s, &p, &d, &q}) list->reserve(rank);
   for (size_t j = rank; j-- > 0;) {
     const size_t i = j + 1;

@@ -14,8 +14,8 @@ namespace brivon::zelk::ops {
 uint32_t TileIndex(const TileJob_V2_0& job);
 uint32_t TileCount(const TileJob_V2_0& job);
 
-// Whether the job has the operands that an operator reads, each with a pitch for every dimension;
-// an ERROR line in the operator's name says what is missing.
+// Whether the job has the operands that an operator reads, each with a size and a pitch for every
+// dimension; an ERROR line in the operator's name says what is missing.
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
 
 // The same for operators that read no pitch: only the number of operands counts.
@@ -28,7 +28,8 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
 
-// A tile with every dimension that is dense on both sides folded into its outer neighbour.
+// A tile with every dimension that is dense on both sides folded into its outer neighbour. Operands
+// of different rank meet at their innermost dimension.
 struct MergedTile {
   Shape_V2_0 source_shape;
   Shape_V2_0 source_pitch;

@@ -31,6 +31,13 @@ TEST(TileGeometryTest, DenseDimensionsMerge) {
   }
 }
 
+TEST(TileGeometryTest, OperandsOfDifferentRankMeetAtTheInnermostDimension) {
+  const MergedTile tile =
+      MergeTileShapes(TileOperand({4, 8}, {4, 8}), TileOperand({1, 4, 8}, {1, 4, 8}));
+  EXPECT_EQ(tile.source_shape.dims, (std::vector<uint32_t>{32}));
+  EXPECT_EQ(tile.destination_pitch.dims, (std::vector<uint32_t>{32}));
+}
+
 TEST(TileGeometryTest, StridesCountFromTheInnermostDimension) {
   EXPECT_EQ(Strides(Shape_V2_0{{{2, 3, 4}}}), (Extents4{1, 4, 12, 24}));
   EXPECT_EQ(InnermostFirst(Shape_V2_0{{{2, 3, 4}}}), (Extents4{4, 3, 2, 1}));
