@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <sstream>
 #include <string>
+#include <string_view>
 
 #include "framework/data_type.h"
 #include "framework/log.h"
@@ -72,5 +73,9 @@ class SupportCheck {
   const ZelkOpInfo_V2_0& info_;
   std::string& reason_;
 };
+
+// For kernels that compute with 8-bit operands: whether each has a scale and a zero point. An ERROR
+// line in the operator's name says which has none.
+bool HasQuantisation(const ZelkOpInfo_V2_0& info, std::string_view name);
 
 }  // namespace brivon::zelk::ops

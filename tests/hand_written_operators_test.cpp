@@ -161,6 +161,28 @@ TEST_P(HandWrittenOperatorsTest, ARefusedArgumentEndsTheProcess) {
   EXPECT_DEATH(generate(3), std::string("FATAL: ") + GetParam().refused_fourth);
 }
 
+TEST_P(HandWrittenOperatorsTest, BytesWithoutQuantisationAreRefused) {
+  ZelkOpInfo_V2_0 info = Description(GetParam(), {64});
+  info.outputs[0].quant_params = {};
+  const uint32_t bare = host_.Create(info);
+  KeptLog log(4);
+  if (GetParam().type == TensorDataType::Float32) {
+    EXPECT_NE(host_.Generate(TileIn(kL1, kL1), bare), "refused");
+    return;
+  }
+  EXPECT_EQ(host_.Generate(TileIn(kL1, kL1), bare), "refused");
+  EXPECT_EQ(log.Take(), std::string("ERROR: [VLX NN] ") + GetParam().name +
+                            "::GenKernels: Output 0 has no scale or no zero point\n");
+}
+
+TEST_P(HandWrittenOperatorsTest, ATileWithoutASizeIsRefused) {
+  TileJob_V2_0 job = host_.MakeJob(TileIn(kL1, kL1));
+  job.inputs[0].shape.dims = {kDynamicDimension};
+  KeptLog log(4);
+  EXPECT_EQ(host_.Generate(job), "refused");
+  EXPECT_NE(log.Take(), "");
+}
+
 TEST_P(HandWrittenOperatorsTest, AJobOrADescriptionWithoutOperandsIsRefused) {
   const uint32_t bare = host_.Create(Describe(GetParam().opcode, {}, {}));
   EXPECT_EQ(host_.GetFusionInfo(bare).type, GetParam().fuses_short_rows);

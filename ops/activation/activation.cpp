@@ -225,7 +225,7 @@ std::string Activation::BuildCLFlags(MemoryType source, MemoryType destination) 
 
 bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                             BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(job, 1, 1, kName)) return false;
+  if (!HasOperands(job, 1, 1, kName) || !HasQuantisation(op_info, kName)) return false;
   if (variant_ == nullptr) {
     ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;
     return false;

@@ -197,7 +197,7 @@ PReluTile PRelu::DescribeTile(const TileJob_V2_0& job) const {
 
 bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                        const TileJob_V2_0& job) {
-  if (!HasOperands(job, 2, 1, kName)) return false;
+  if (!HasOperands(job, 2, 1, kName) || !HasQuantisation(op_info, kName)) return false;
   if (!kQuantised8Bit.Has(type_)) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for data type " << static_cast<int>(type_);
     return false;

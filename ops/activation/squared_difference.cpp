@@ -169,7 +169,7 @@ std::string SquaredDifference::BuildCLFlags(MemoryType input0, MemoryType input1
 bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                    BatchEvents* events, const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
-  if (!HasOperands(job, 2, 1, kName)) return false;
+  if (!HasOperands(job, 2, 1, kName) || !HasQuantisation(op_info, kName)) return false;
   if (variant_ == nullptr) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for the data type of input 0";
     return false;

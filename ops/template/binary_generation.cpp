@@ -178,10 +178,7 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
   if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name)) {
     return false;
   }
-  if (std::string reason; !SupportCheck(op_info, reason).EightBitOperandsAreQuantised()) {
-    ZELK_LOG(ERROR) << table_.name << "::GenKernels: " << reason;
-    return false;
-  }
+  if (!HasQuantisation(op_info, table_.name)) return false;
   const MappedMemory memory1(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory memory2(MemoryInterface(), job.inputs[1].memhdl);
   const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
