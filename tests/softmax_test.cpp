@@ -77,6 +77,7 @@ TEST_F(SoftMaxTest, ReasonsForRefusal) {
       {Input(Int8, {4}), MakeTensor(Int8, {4}), int8_reason},
       {Input(UInt8, {4}), MakeTensor(UInt8, {4}, 1.0f / 256, 128), uint8_reason},
       {MakeTensor(UInt8, {4}), Output(UInt8, {4}), own + "the input has no scale"},
+      {MakeTensor(UInt8, {4}, 0, 0), Output(UInt8, {4}), own + "the input has no scale"},
   };
   for (const auto& c : cases) EXPECT_EQ(Refusal(c.input, c.output), c.reason);
 
@@ -143,6 +144,15 @@ TEST_F(SoftMaxTest, AnAxisThatTheShapeLacksRequestsNothing) {
     EXPECT_FALSE(host.RequestInternalMemory({}));
     EXPECT_EQ(host.requests, "");
   }
+}
+
+TEST_F(SoftMaxTest, AnAxisWithoutASizeRequestsNothing) {
+  Host host;
+  host.Create(Describe(Int8, {2, 3}));
+  for (uint32_t length : {kDynamicDimension, 0x80000001u, 0x7fffffffu}) {
+    EXPECT_FALSE(host.RequestInternalMemory({{{{2, length}}}}));
+  }
+  EXPECT_EQ(host.requests, "");
 }
 
 TEST_F(SoftMaxTest, Transcripts) {

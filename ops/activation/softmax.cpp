@@ -46,7 +46,7 @@ bool HasQuantisedSoftmaxTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info
                               is_signed ? "int8" : "uint8",
                               ", the zero point of output should be as ", lowest,
                               ", and the scale of output should be as 1.f/256.") &&
-         check.RequireQuietly(!input.quant_params.scale.empty(), kPrefix,
+         check.RequireQuietly(!input.quant_params.scale.empty() && FirstScale(input) > 0, kPrefix,
                               "::IsSupported: the input has no scale");
 }
 

@@ -62,8 +62,14 @@ bool PlanAxis(const std::vector<Shape_V2_0>& shapes, int32_t& axis, uint32_t& ax
                     << rank;
     return false;
   }
+  const uint32_t size = shapes[0].dims[from_start];
+  if (!std::in_range<int32_t>(size)) {  // dynamic, or beyond any memory
+    ZELK_LOG(ERROR) << prefix << "::RequestInternalMemory(), axis " << axis << " of "
+                    << shapes[0].DebugStr() << " has no size";
+    return false;
+  }
   axis = from_start;
-  axis_size = shapes[0].dims[axis];
+  axis_size = size;
   return true;
 }
 

@@ -26,7 +26,7 @@ bool HasSoftmaxOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info, float b
 void ProposeWholeRows(TileInfo_V2_0& tile_info, const ZelkOpInfo_V2_0& info, const char* prefix);
 
 // Counts a negative axis from the end, for good, and reads its size. False when the first shape has
-// no such axis.
+// no such axis, or none of a known size.
 bool PlanAxis(const std::vector<Shape_V2_0>& shapes, int32_t& axis, uint32_t& axis_size,
               const char* prefix);
 
