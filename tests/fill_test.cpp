@@ -5,6 +5,7 @@
 #include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -153,6 +154,25 @@ TEST(FillTest, Transcripts) {
   }
 }
 
+TEST(FillTest, TheLogShowsTheBoxOfEveryTile) {
+  Host host;
+  host.Create(DescribeFill(UInt16, {300, 300}));
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  KeptLog log(1);
+  for (MemoryType value : {kDram, kL1}) {  // the second has no program
+    host.Generate({.inputs = {{kDram, {2}}, {value, {1}}}, .outputs = {{kDram, {300, 300}}}});
+    EXPECT_THAT(log.Take(), testing::HasSubstr("DEBUG: [VLX NN] Fill::  uc_pattern_size=2\n"
+                                               "DEBUG: [VLX NN] Fill::       us_size[0]=1\n"
+                                               "DEBUG: [VLX NN] Fill::       us_size[1]=1\n"
+                                               "DEBUG: [VLX NN] Fill::       us_size[2]=300\n"
+                                               "DEBUG: [VLX NN] Fill::       us_size[3]=600\n"
+                                               "DEBUG: [VLX NN] Fill::     ui_row_pitch=600\n"
+                                               "DEBUG: [VLX NN] Fill::   ui_slice_pitch=180000\n"
+                                               "DEBUG: [VLX NN] Fill::    ui_cube_pitch=180000\n"
+                                               "DEBUG: [VLX NN] Fill::output_shape_rank=2\n"));
+  }
+}
+
 class DynamicFillTest : public testing::Test {
  protected:
   DynamicFillTest() {
@@ -233,8 +253,10 @@ TEST(FillTest, ATileThatFitsNoBoxIsRefused) {
   ASSERT_TRUE(host.RequestInternalMemory({}));
   TileJob_V2_0 job =
       host.MakeJob({.inputs = {{kDram, {1}}, {kDram, {1}}}, .outputs = {{kDram, {8}}}});
-  job.outputs[0].shape.dims = {65536};
-  EXPECT_EQ(host.Generate(job), "refused");
+  for (const Dims& dims : {Dims{65536}, Dims{}}) {
+    job.outputs[0].shape.dims = dims;
+    EXPECT_EQ(host.Generate(job), "refused");
+  }
   job.inputs.pop_back();
   EXPECT_EQ(host.Generate(job), "refused");
 }

@@ -114,19 +114,26 @@ void RequireTaken(int status, const char* failure) {
   ZELK_LOG(FATAL) << kPrefix << "::GenKernels: " << failure << ", err: " << status;
 }
 
-void AddBox(KernelArgs& args, const ElementWidth& width, const Box& size) {
-  const uint32_t row_pitch = size[3];
-  const uint32_t slice_pitch = row_pitch * size[2];
-  const uint32_t cube_pitch = slice_pitch * size[1];
-  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
-    ZELK_LOG(DEBUG) << kPrefix << "::  uc_pattern_size=" << width.bytes;
-    for (size_t i = 0; i < size.size(); ++i) {
-      ZELK_LOG(DEBUG) << kPrefix << "::       us_size[" << i << "]=" << size[i];
-    }
-    ZELK_LOG(DEBUG) << kPrefix << "::     ui_row_pitch=" << row_pitch;
-    ZELK_LOG(DEBUG) << kPrefix << "::   ui_slice_pitch=" << slice_pitch;
-    ZELK_LOG(DEBUG) << kPrefix << "::    ui_cube_pitch=" << cube_pitch;
+// The bytes of a dense row, slice and cube.
+std::array<uint32_t, 3> Pitches(const Box& size) {
+  const uint32_t row = size[3], slice = row * size[2];
+  return {row, slice, slice * size[1]};
+}
+
+void LogBox(const ElementWidth& width, const Box& size, size_t rank) {
+  ZELK_LOG(DEBUG) << kPrefix << "::  uc_pattern_size=" << width.bytes;
+  for (size_t i = 0; i < size.size(); ++i) {
+    ZELK_LOG(DEBUG) << kPrefix << "::       us_size[" << i << "]=" << size[i];
   }
+  const auto [row_pitch, slice_pitch, cube_pitch] = Pitches(size);
+  ZELK_LOG(DEBUG) << kPrefix << "::     ui_row_pitch=" << row_pitch;
+  ZELK_LOG(DEBUG) << kPrefix << "::   ui_slice_pitch=" << slice_pitch;
+  ZELK_LOG(DEBUG) << kPrefix << "::    ui_cube_pitch=" << cube_pitch;
+  ZELK_LOG(DEBUG) << kPrefix << "::output_shape_rank=" << rank;
+}
+
+void AddBox(KernelArgs& args, const ElementWidth& width, const Box& size) {
+  const auto [row_pitch, slice_pitch, cube_pitch] = Pitches(size);
   RequireTaken(args.Add(width.pixel_size), "setArg(uc_pixel_size) failed");
   RequireTaken(args.Add(uint32_t{size[3]}), "setArg(us_size_x) failed");
   RequireTaken(args.Add(uint32_t{size[2]}), "setArg(us_size_y) failed");
@@ -248,8 +255,11 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   if (!HasOperands(op_info, 2, 1, kPrefix) || !HasOperandCount(job, 2, 1, kPrefix)) return false;
   const ElementWidth* width = FindWidth(op_info.inputs[1].type);
   const Shape_V2_0& filled = job.outputs[0].shape;
-  const std::optional<Box> box =
-      width == nullptr ? std::nullopt : GroupExtentsTo4D(width->bytes, filled.dims);
+  const size_t rank = op_info.outputs[0].shape.dims.size();
+  std::optional<Box> box;
+  if (width != nullptr && filled.dims.size() >= rank) {
+    box = GroupExtentsTo4D(width->bytes, filled.dims);
+  }
   if (!box) {
     ZELK_LOG(ERROR) << kPrefix << "::GenKernels: no kernel fills a tile of " << filled.DebugStr()
                     << " with " << TensorTypeToString(op_info.inputs[1].type);
@@ -260,6 +270,7 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
   const MappedMemory descriptor(MemoryInterface(), descriptor_handle_);
 
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) LogBox(*width, *box, rank);
   const bool dynamic = HasDynamicShape(op_info);
   const char* kernel_name = dynamic ? "wrapper_fill" : "fill";
   std::string options;
