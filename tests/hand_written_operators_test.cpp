@@ -21,6 +21,7 @@ struct Case {
   std::vector<Dims> basic_tiles;  // for an input 0 of 2x3x100x200
   Dims row_tile;                  // for one of 300 elements
   bool fuses_short_rows;
+  bool needs_memory = false;  // an operand without any isn't just another placement
 };
 
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
@@ -65,7 +66,8 @@ const Case kCases[] = {
      "::GenKernels\\(\\) setArg\\(mTile4D\\) failed, err: -5",
      {{1, 1, 1, 64}, {1, 1, 1, 64}},
      {64},
-     false},
+     false,
+     true},
 };
 
 // Input 1 is a single value where the operator takes one.
@@ -137,9 +139,10 @@ TEST_P(HandWrittenOperatorsTest, TheEmptyKernelTakesNoArguments) {
   EXPECT_EQ(log.Take(), error);
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL2)), launch);
   EXPECT_EQ(log.Take(), "");
+  EXPECT_EQ(host_.events.size(), 1u);
+  if (GetParam().needs_memory) return;
   EXPECT_EQ(host_.Generate(TileIn(kNoMemory, kL1)), launch);
   EXPECT_EQ(log.Take(), error);
-  EXPECT_EQ(host_.events.size(), 1u);
 }
 
 TEST_P(HandWrittenOperatorsTest, ALaunchThatDidNotHappenIsReported) {

@@ -101,6 +101,15 @@ TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
   EXPECT_NE(host.Generate(tile(kL2)).find("squared_difference_fp_f32_dram_bin"), std::string::npos);
 }
 
+TEST(SquaredDifferenceTest, MissingMemoryEndsTheProcess) {
+  const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {64});
+  Host host;
+  host.Create(Describe(kSquaredDifference, {tensor, tensor}, {tensor}));
+  EXPECT_DEATH(host.Generate(Tile{{{kL1, {64}}, {kL1, {64}}}, {{kNoMemory, {64}}}}),
+               "FATAL: ::GenKernels::GenKernels: setArg\\(tilejob.outputs.at\\(0\\)\\) failed, "
+               "err: -38");
+}
+
 TEST(SquaredDifferenceTest, InputsWithDifferentRowsAreRefused) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {2, 64});
   Host host;

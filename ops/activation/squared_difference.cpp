@@ -205,23 +205,25 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
   ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = "
                   << BuildCLFlags(input0.kind(), input1.kind(), output.kind());
 
+  KernelArgs args(kernel.kernel);
+  const auto add_buffer = [&](const MappedMemory& memory, const char* argument) {
+    // The empty kernel takes no buffer, but missing memory is never just another placement.
+    if (kernel.empty && memory.kind() != kNoMemory) return;
+    if (const int status = args.AddBuffer(memory, memory.general())) {
+      ZELK_LOG(FATAL) << name << "::GenKernels::GenKernels: setArg(" << argument
+                      << ") failed, err: " << status;
+    }
+  };
+  add_buffer(input0, "tilejob.inputs.at(0)");
+  add_buffer(input1, "tilejob.inputs.at(1)");
+  add_buffer(output, "tilejob.outputs.at(0)");
   if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
-    const auto add_buffer = [&](const MappedMemory& memory, const char* argument) {
-      if (const int status = args.AddBuffer(memory, memory.general())) {
-        ZELK_LOG(FATAL) << name << "::GenKernels::GenKernels: setArg(" << argument
-                        << ") failed, err: " << status;
-      }
-    };
     const auto add = [&](const auto& value, const char* argument) {
       if (const int status = args.Add(value)) {
         ZELK_LOG(FATAL) << name << "::GenKernels() setArg(" << argument
                         << ") failed, err: " << status;
       }
     };
-    add_buffer(input0, "tilejob.inputs.at(0)");
-    add_buffer(input1, "tilejob.inputs.at(1)");
-    add_buffer(output, "tilejob.outputs.at(0)");
     add(block, "mTile4D");
     add(block.extents[0] >> 6, "loopCntC");
     add(static_cast<uint8_t>(block.extents[0] & 63), "remainC");
