@@ -102,17 +102,16 @@ Tensor_V2_0 Int8Tensor(float scale, int32_t zero_point) {
 struct Layer {
   const char* name;
   ZelkOpInfo_V2_0 info;
-  std::vector<uint64_t> inputs;  // memory handles
-  uint64_t output;
+  std::vector<size_t> inputs;  // places in the tensor list below
+  size_t output;
 };
 
-Layer MakeLayer(const char* name, int32_t opcode, std::vector<Tensor_V2_0> inputs,
-                Tensor_V2_0 output, BuiltinOptionsBase* option, std::vector<uint64_t> input_memory,
-                uint64_t output_memory) {
-  Layer layer{name, {}, std::move(input_memory), output_memory};
+Layer MakeLayer(const char* name, int32_t opcode, std::vector<size_t> inputs, size_t output,
+                const std::vector<Tensor_V2_0>& tensors, BuiltinOptionsBase* option = nullptr) {
+  Layer layer{name, {}, std::move(inputs), output};
   layer.info.opcode = opcode;
-  layer.info.inputs = std::move(inputs);
-  layer.info.outputs = {std::move(output)};
+  for (const size_t input : layer.inputs) layer.info.inputs.push_back(tensors[input]);
+  layer.info.outputs = {tensors[output]};
   layer.info.option = option;
   return layer;
 }
@@ -136,13 +135,15 @@ void PrintSupport(const char* name, const ZelkOpInfo_V2_0& info) {
   std::printf("  %-18s %s\n", name, supported ? "yes" : reason);
 }
 
+// A tile lies in memory of its own, cut from its tensor at a row.
 TileTensorInfo_V2_0 TileOperand(uint64_t memory, uint32_t first_row) {
   TileTensorInfo_V2_0 operand;
   operand.memhdl = memory;
   operand.shape.dims = {kTensor[0], kTileHeight, kTensor[2], kTensor[3]};
-  operand.pitch.dims.assign(kTensor.begin(), kTensor.end());
-  operand.offset.offsets = {0, first_row, 0, 0};
-  operand.src_offset = operand.offset;
+  operand.pitch = operand.shape;
+  operand.offset.offsets = {0, 0, 0, 0};
+  operand.src_shape.dims.assign(kTensor.begin(), kTensor.end());
+  operand.src_offset.offsets = {0, first_row, 0, 0};
   return operand;
 }
 
@@ -167,18 +168,14 @@ int main() {
   PrintOperators(serializer);
 
   // x is rectified, weighted by a gate and turned into probabilities.
-  Device device;
-  Memory memory(device);
-  const size_t size = size_t{kTensor[0]} * kTensor[1] * kTensor[2] * kTensor[3];
-  const uint64_t x = memory.Allocate(size), positive = memory.Allocate(size);
-  const uint64_t gate = memory.Allocate(size), weighted = memory.Allocate(size);
-  const uint64_t result = memory.Allocate(size);
-  SoftmaxOptions softmax;
   const Tensor_V2_0 feature = Int8Tensor(0.5f, 0), probability = Int8Tensor(1.0f / 256, -128);
-  std::vector<Layer> network = {
-      MakeLayer("relu", 19, {feature}, feature, nullptr, {x}, positive),
-      MakeLayer("mul", 18, {feature, feature}, feature, nullptr, {positive, gate}, weighted),
-      MakeLayer("softmax", 25, {feature}, probability, &softmax, {weighted}, result),
+  const std::vector<Tensor_V2_0> tensors = {feature, feature, feature, feature, probability};
+  enum { kX, kPositive, kGate, kWeighted, kResult };
+  SoftmaxOptions softmax;
+  const std::vector<Layer> network = {
+      MakeLayer("relu", 19, {kX}, kPositive, tensors),
+      MakeLayer("mul", 18, {kPositive, kGate}, kWeighted, tensors),
+      MakeLayer("softmax", 25, {kWeighted}, kResult, tensors, &softmax),
   };
 
   std::printf("Does it run this network?\n");
@@ -187,6 +184,8 @@ int main() {
   refused.inputs[0].type = TensorDataType::Float32;
   PrintSupport("relu on Float32", refused);
 
+  Device device;
+  Memory memory(device);
   // Operators live in memory of the host, and all of them in one context.
   ZelkContext* context = nullptr;
   std::deque<std::vector<std::max_align_t>> operator_memory;
@@ -218,15 +217,19 @@ int main() {
   for (uint32_t tile = 0; tile < tile_count; ++tile) {
     std::printf("\nTile %u of %u\n  %-8s %-34s %-8s %s\n", tile + 1, tile_count, "layer", "program",
                 "work", "waits for");
+    std::vector<uint64_t> tile_memory;
+    for (size_t i = 0; i < tensors.size(); ++i) {
+      tile_memory.push_back(memory.Allocate(kTensor[0] * kTileHeight * kTensor[2] * kTensor[3]));
+    }
     BatchEvents previous, events;
     for (uint32_t id = 0; id < network.size(); ++id) {
       TileJob_V2_0 job;
       job.vec_tile_id = {0, tile, 0, 0};
       job.vec_tile_cnt = {1, tile_count, 1, 1};
-      for (const uint64_t input : network[id].inputs) {
-        job.inputs.push_back(TileOperand(input, tile * kTileHeight));
+      for (const size_t input : network[id].inputs) {
+        job.inputs.push_back(TileOperand(tile_memory[input], tile * kTileHeight));
       }
-      job.outputs.push_back(TileOperand(network[id].output, tile * kTileHeight));
+      job.outputs.push_back(TileOperand(tile_memory[network[id].output], tile * kTileHeight));
       Check(OpApiV2_genKernels(context, id, serializer.SerializeOpenCLInfo(device.handles),
                                &previous, &events, serializer.SerializeTileJob(job)),
             "Generating a tile");
