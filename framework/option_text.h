@@ -1,4 +1,5 @@
-// Words of the build-option text. Nothing compiles the text: it tells kernels apart in a cache.
+// Words of the build-option text. Nothing compiles the text: it shows in the log how a kernel was
+// chosen.
 #pragma once
 
 #include <cctype>
@@ -19,6 +20,13 @@ inline std::string UniPointerType(MemoryType kind, const std::string& element) {
 
 inline std::string UniPointerType(MemoryType kind, TensorDataType type) {
   return UniPointerType(kind, TensorTypeToCLDataType(type));
+}
+
+// " -DADDR_SPACE_SRC=__global -DUREG_SPACE_SRC=uni_global_float_ptr_t"
+inline std::string OperandSpaceOptions(const std::string& operand, MemoryType kind,
+                                       TensorDataType type) {
+  return " -DADDR_SPACE_" + operand + "=" + AddressSpace(kind) + " -DUREG_SPACE_" + operand + "=" +
+         UniPointerType(kind, type);
 }
 
 // With a blank in front; empty for a type that has none.

@@ -208,12 +208,8 @@ TileInfo_V2_0& Activation::GetTileInfo() {
 }
 
 std::string Activation::BuildCLFlags(MemoryType source, MemoryType destination) const {
-  std::string options = " -DADDR_SPACE_SRC=";
-  options += AddressSpace(source);
-  options += " -DUREG_SPACE_SRC=" + UniPointerType(source, variant_->type);
-  options += " -DADDR_SPACE_DST=";
-  options += AddressSpace(destination);
-  options += " -DUREG_SPACE_DST=" + UniPointerType(destination, variant_->type);
+  std::string options = OperandSpaceOptions("SRC", source, variant_->type) +
+                        OperandSpaceOptions("DST", destination, variant_->type);
   if (variant_->opcode == kRelu) {
     const char* wide = variant_->type == TensorDataType::UInt8 ? "ushort" : "short";
     options += " -DSRC_UNI_US_PTR_T=" + UniPointerType(source, wide);

@@ -154,16 +154,9 @@ TileInfo_V2_0& SquaredDifference::GetTileInfo() {
 
 std::string SquaredDifference::BuildCLFlags(MemoryType input0, MemoryType input1,
                                             MemoryType output) const {
-  std::string options = "-cl-restrict-access -DADDR_SPACE_SRC0=";
-  options += AddressSpace(input0);
-  options += " -DUREG_SPACE_SRC0=" + UniPointerType(input0, variant_->type);
-  options += " -DADDR_SPACE_SRC1=";
-  options += AddressSpace(input1);
-  options += " -DUREG_SPACE_SRC1=" + UniPointerType(input1, variant_->type);
-  options += " -DADDR_SPACE_DST=";
-  options += AddressSpace(output);
-  options += " -DUREG_SPACE_DST=" + UniPointerType(output, variant_->type);
-  return options += TypeFlag(variant_->type);
+  return "-cl-restrict-access" + OperandSpaceOptions("SRC0", input0, variant_->type) +
+         OperandSpaceOptions("SRC1", input1, variant_->type) +
+         OperandSpaceOptions("DST", output, variant_->type) + TypeFlag(variant_->type);
 }
 
 bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
