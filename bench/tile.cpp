@@ -7,6 +7,7 @@
 
 #include "framework/kernel_cache.h"
 #include "platform/device_runtime.h"
+#include "tests/open_device.h"
 
 namespace brivon::zelk::ops::bench {
 namespace {
@@ -18,18 +19,6 @@ void Check(bool succeeded, const char* step) {
   if (succeeded) return;
   std::cerr << step << " failed\n";
   std::exit(1);
-}
-
-OpenCLInfo_V2_0 OpenDevice() {
-  cl_platform_id platform = nullptr;
-  cl_device_id device = nullptr;
-  clGetPlatformIDs(1, &platform, nullptr);
-  clGetDeviceIDs(platform, CL_DEVICE_TYPE_ALL, 1, &device, nullptr);
-  OpenCLInfo_V2_0 clinfo;
-  clinfo.device = cl::Device(device);
-  clinfo.context = clCreateContext(nullptr, 1, &device, nullptr, nullptr, nullptr);
-  clinfo.command_queue = clCreateCommandQueue(clinfo.context(), device, 0, nullptr);
-  return clinfo;
 }
 
 Tensor_V2_0 MakeTensor(TensorDataType type) {
@@ -52,7 +41,7 @@ std::array<size_t, 3> ReadSizes(std::istream& text, cl_uint& dimensions) {
 
 }  // namespace
 
-Tile::Tile(const TiledOperator& op) : clinfo_(OpenDevice()) {
+Tile::Tile(const TiledOperator& op) : clinfo_(test::OpenDevice()) {
   info_.opcode = op.opcode;
   info_.inputs.assign(op.input_count, MakeTensor(TensorDataType::Int8));
   info_.outputs = {MakeTensor(op.output_type)};

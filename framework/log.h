@@ -16,6 +16,9 @@ enum class OPLogSeverity { DEBUG = 1, INFO = 2, WARNING = 3, ERROR = 4, FATAL = 
 // Whether VLXNN_LOG_LEVEL, read anew on every call, lets the severity through.
 bool IsLogEnabled(OPLogSeverity severity);
 
+// Sets groups of DEBUG lines apart.
+inline constexpr const char* kLogRuler = "<---------------------------------------------------->";
+
 // Accepts every character and keeps none.
 class NullStream : public std::ostream {
  public:

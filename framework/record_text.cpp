@@ -1,7 +1,7 @@
 // The debug text of records, as log lines carry it.
-#include <algorithm>
 #include <ostream>
 
+#include "framework/dynamic_shape.h"
 #include "framework/vector_text.h"
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
@@ -32,11 +32,6 @@ void ShapeLines(std::ostream& os, const char* label, const Shapes& shapes) {
   for (size_t i = 0; i < shapes.size(); ++i) {
     os << "    " << label << "[" << i << "] = " << shapes[i] << std::endl;
   }
-}
-
-bool HasDynamicShape(const Tensor_V2_0& tensor) {
-  const std::vector<uint32_t>& dims = tensor.original_shape.dims;
-  return std::find(dims.begin(), dims.end(), kDynamicDimension) != dims.end();
 }
 
 void DataLines(std::ostream& os, const Tensor_V1_0& tensor) {
@@ -243,12 +238,7 @@ std::ostream& operator<<(std::ostream& os, const ZelkOpInfo_V2_0& info) {
       info.custom_option_size != 0) {
     Line(os, 2, ".custom_option", info.custom_option);
   }
-  const auto dynamic = [](const Tensor_V2_0& tensor) {
-    return HasDynamicShape(tensor) || tensor.dynamic_pitch;
-  };
-  const bool is_dynamic = std::any_of(info.inputs.begin(), info.inputs.end(), dynamic) ||
-                          std::any_of(info.outputs.begin(), info.outputs.end(), dynamic);
-  return os << "  # IsDynamic: " << is_dynamic << std::endl;
+  return os << "  # IsDynamic: " << IsDynamic(info) << std::endl;
 }
 
 }  // namespace V2_0

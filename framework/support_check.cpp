@@ -41,10 +41,10 @@ bool SupportCheck::OutputDimensions(size_t i, int32_t largest) {
   return Dimensions("Output", i, info_.outputs[i], largest);
 }
 
-bool SupportCheck::SameShape() {
-  const Shape_V2_0 &input = info_.inputs[0].shape, &output = info_.outputs[0].shape;
-  return Require(input.dims == output.dims, "Input shape", 0, "(", input.DebugStr(),
-                 ") is not equal to ", "output shape", 0, "(", output.DebugStr(), ")");
+bool SupportCheck::SameShape(size_t input, size_t output) {
+  const Shape_V2_0 &a = info_.inputs[input].shape, &b = info_.outputs[output].shape;
+  return Require(a.dims == b.dims, "Input shape", input, "(", a.DebugStr(), ") is not equal to ",
+                 "output shape", output, "(", b.DebugStr(), ")");
 }
 
 bool SupportCheck::SameType(size_t input, size_t output) {

@@ -31,8 +31,7 @@ class SupportCheck {
   // Every dimension is dynamic or lies between 1 and the largest.
   bool InputDimensions(size_t i, int32_t largest = kLargestDimension);
   bool OutputDimensions(size_t i, int32_t largest = kLargestDimension);
-  // Input 0 and output 0 agree in rank and every dimension.
-  bool SameShape();
+  bool SameShape(size_t input, size_t output);  // in rank and every dimension
   bool SameType(size_t input, size_t output);
   bool SameQuantisation(size_t input, size_t output);
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this

@@ -8,14 +8,9 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// The first four values, innermost first; the filler stands for missing outer ones.
-Extents4 FourInnermostFirst(const std::vector<uint32_t>& values, uint32_t filler) {
-  Extents4 result;
-  result.fill(filler);
-  const size_t count = std::min(values.size(), result.size());
-  std::reverse_copy(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(count),
-                    result.begin());
-  return result;
+Extents4 Reversed(Extents4 extents) {
+  std::reverse(extents.begin(), extents.end());
+  return extents;
 }
 
 }  // namespace
@@ -36,6 +31,13 @@ uint32_t TileCount(const TileJob_V2_0& job) {
   uint32_t count = 1;
   for (uint32_t n : job.vec_tile_cnt) count *= n;
   return count;
+}
+
+void LogTilePosition(const TileJob_V2_0& job, std::string_view name) {
+  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
+  ZELK_LOG(DEBUG) << kLogRuler;
+  ZELK_LOG(DEBUG) << name << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
+  ZELK_LOG(DEBUG) << kLogRuler;
 }
 
 bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,
@@ -85,6 +87,19 @@ Offset_V2_0 FourDimensional(Offset_V2_0 offset) {
   return offset;
 }
 
+std::array<uint32_t, 4> FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
+  std::array<uint32_t, 4> result;
+  result.fill(filler);
+  const size_t count = std::min(values.size(), result.size());
+  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
+  return result;
+}
+
+TileExtents::TileExtents(const TileTensorInfo_V2_0& operand)
+    : shape(FourEntries(operand.shape.dims, 1)),
+      pitch(FourEntries(operand.pitch.dims, 1)),
+      offset(FourEntries(operand.offset.offsets, 0)) {}
+
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination) {
   constexpr uint64_t kLargestExtent = 0x7ffffffe;
@@ -119,7 +134,7 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
   return tile;
 }
 
-Extents4 InnermostFirst(const Shape_V2_0& shape) { return FourInnermostFirst(shape.dims, 1); }
+Extents4 InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape.dims, 1)); }
 
 Extents4 Strides(const Shape_V2_0& pitch) {
   const Extents4 p = InnermostFirst(pitch);
@@ -128,7 +143,7 @@ Extents4 Strides(const Shape_V2_0& pitch) {
 
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {
   const Extents4 shape = InnermostFirst(operand.shape);
-  const Extents4 offset = FourInnermostFirst(operand.offset.offsets, 0);
+  const Extents4 offset = Reversed(FourEntries(operand.offset.offsets, 0));
   return ((offset[3] * shape[2] + offset[2]) * shape[1] + offset[1]) * shape[0] + offset[0];
 }
 

@@ -13,6 +13,8 @@ namespace brivon::zelk::ops {
 // Row-major, among all tiles of the operator.
 uint32_t TileIndex(const TileJob_V2_0& job);
 uint32_t TileCount(const TileJob_V2_0& job);
+// Both as the DEBUG lines at the start of a tile.
+void LogTilePosition(const TileJob_V2_0& job, std::string_view name);
 
 // Whether the job has the operands that an operator reads, each with a size and a pitch for every
 // dimension; an ERROR line in the operator's name says what is missing.
@@ -27,6 +29,18 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
+
+// The same as an array. The filler stands for missing outer entries.
+std::array<uint32_t, 4> FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
+
+// One tile operand in four dimensions, outermost first.
+struct TileExtents {
+  std::array<uint32_t, 4> shape;
+  std::array<uint32_t, 4> pitch;
+  std::array<uint32_t, 4> offset;
+
+  explicit TileExtents(const TileTensorInfo_V2_0& operand);
+};
 
 // A tile with every dimension that is dense on both sides folded into its outer neighbour. Operands
 // of different rank meet at their innermost dimension.

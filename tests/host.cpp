@@ -69,20 +69,6 @@ std::string Word(int32_t value) { return "u32 " + std::to_string(static_cast<uin
 
 std::string Word(float value) { return Word(std::bit_cast<int32_t>(value)); }
 
-OpenCLInfo_V2_0 OpenDevice() {
-  cl_platform_id platform = nullptr;
-  cl_device_id device = nullptr;
-  clGetPlatformIDs(1, &platform, nullptr);
-  clGetDeviceIDs(platform, CL_DEVICE_TYPE_ALL, 1, &device, nullptr);
-  OpenCLInfo_V2_0 clinfo;
-  clinfo.device = cl::Device(device);
-  clinfo.context = clCreateContext(nullptr, 1, &device, nullptr, nullptr, nullptr);
-  clinfo.command_queue = clCreateCommandQueue(clinfo.context(), device, 0, nullptr);
-  clinfo.batch = static_cast<cl_batch_vlx>(
-      clCreateBatchVLXJEXT_SYS(clinfo.context(), device, clinfo.command_queue(), nullptr, nullptr));
-  return clinfo;
-}
-
 Host::Host() : clinfo_(OpenDevice()) {}
 
 Host::~Host() {

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "tests/open_device.h"
 #include "zelk/op_api_v2.h"
 
 namespace brivon::zelk::ops::test {
@@ -30,12 +31,6 @@ ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
                          std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option = nullptr);
 ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
                                std::vector<Tensor_V2_0> outputs, const char* json = nullptr);
-
-// The device of the platform's runtime, with an empty batch.
-OpenCLInfo_V2_0 OpenDevice();
-
-// The device of the platform's runtime, with an empty batch.
-OpenCLInfo_V2_0 OpenDevice();
 
 struct Operand {
   MemoryType kind;

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "framework/dynamic_shape.h"
 #include "framework/kernel_args.h"
 #include "framework/kernel_cache.h"
 #include "framework/kernel_launch.h"
@@ -78,16 +79,6 @@ std::optional<uint64_t> SizeInBytes(uint32_t element_size, const std::vector<uin
     }
   }
   return size;
-}
-
-bool HasDynamicShape(const ZelkOpInfo_V2_0& info) {
-  const auto dynamic = [](const Tensor_V2_0& tensor) {
-    const std::vector<uint32_t>& dims = tensor.original_shape.dims;
-    return tensor.dynamic_pitch ||
-           std::find(dims.begin(), dims.end(), kDynamicDimension) != dims.end();
-  };
-  return std::any_of(info.inputs.begin(), info.inputs.end(), dynamic) ||
-         std::any_of(info.outputs.begin(), info.outputs.end(), dynamic);
 }
 
 std::string BuildCLFlags(bool dynamic, const ElementWidth& width, TensorDataType shape_type,
@@ -271,7 +262,7 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   const MappedMemory descriptor(MemoryInterface(), descriptor_handle_);
 
   if (IsLogEnabled(OPLogSeverity::DEBUG)) LogBox(*width, *box, rank);
-  const bool dynamic = HasDynamicShape(op_info);
+  const bool dynamic = IsDynamic(op_info);
   const char* kernel_name = dynamic ? "wrapper_fill" : "fill";
   std::string options;
   if (IsLogEnabled(OPLogSeverity::DEBUG)) {

@@ -89,7 +89,7 @@ bool LogSoftmax::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
 
 bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
                             BatchEvents* events, const TileJob_V2_0& job) {
-  LogTile(job, kPrefix);
+  LogTilePosition(job, kPrefix);
   if (!HasOperandCount(job, 1, 1, kPrefix)) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
@@ -133,12 +133,7 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
   // Unlike other job names, this one keeps its capitals.
   const int status = AppendLaunch(clinfo, found.kernel.kernel, OneWorkGroup(clinfo.device),
                                   wait_events, events, kernel_name + GetJobName("", job));
-  if (status != CL_SUCCESS) {
-    ZELK_LOG(ERROR) << kPrefix
-                    << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
-    return false;
-  }
-  ZELK_LOG(DEBUG) << kPrefix << "::GenKernels addNDRangeKernelVLX Done";
+  if (!ReportLaunch(status, kPrefix)) return false;
   ZELK_LOG(DEBUG) << kPrefix << "NDrange enqueue LogSoftmax success";
   return true;
 }

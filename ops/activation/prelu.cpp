@@ -249,12 +249,11 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
 }
 
 void PRelu::LogArguments(uint32_t pairs_of_rows, uint32_t row_blocks, uint8_t row_rest) const {
-  constexpr char kLine[] = "<---------------------------------------------------->";
-  ZELK_LOG(DEBUG) << kLine;
+  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: loopCntW=" << pairs_of_rows;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: loopCntC=" << row_blocks;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: remainC=" << int{row_rest};
-  ZELK_LOG(DEBUG) << kLine;
+  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: PosMultiplier=" << positive_multiplier_;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: NegMultiplier=" << negative_multiplier_;
   ZELK_LOG(DEBUG) << kName << "::GenKernels: ZeroPtInput=" << input_zero_point_;

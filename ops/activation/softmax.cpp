@@ -146,7 +146,7 @@ bool SoftMax::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
 
 bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
                          BatchEvents* events, const TileJob_V2_0& job) {
-  LogTile(job, kPrefix);
+  LogTilePosition(job, kPrefix);
   ZELK_LOG(DEBUG) << "Use CL kernel code";
   ZELK_LOG(DEBUG) << kLogRuler;
   if (!HasOperandCount(job, 1, 1, kPrefix)) return false;
@@ -204,12 +204,7 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
 
   const int status = AppendLaunch(clinfo, found.kernel.kernel, OneWorkGroup(clinfo.device),
                                   wait_events, events, GetJobName(kernel_name, job));
-  if (status != CL_SUCCESS) {
-    ZELK_LOG(ERROR) << kPrefix
-                    << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
-    return false;
-  }
-  ZELK_LOG(DEBUG) << kPrefix << "::GenKernels addNDRangeKernelVLX Done";
+  if (!ReportLaunch(status, kPrefix)) return false;
   ZELK_LOG(DEBUG) << "NDrange enqueue softmax success";
   return true;
 }

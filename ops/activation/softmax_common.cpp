@@ -26,7 +26,7 @@ int32_t FromStart(int32_t axis, size_t rank) {
 bool HasSoftmaxTensors(SupportCheck& check, TypeSet types) {
   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
          check.InputType(0, types) && check.OutputType(0, types) && check.SameType(0, 0) &&
-         check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape();
+         check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0);
 }
 
 bool HasSoftmaxOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info, float beta, int32_t axis,
@@ -134,11 +134,13 @@ bool NamedArgs::Report(const char* prefix) const {
   return all_taken;
 }
 
-void LogTile(const TileJob_V2_0& job, const char* prefix) {
-  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
-  ZELK_LOG(DEBUG) << kLogRuler;
-  ZELK_LOG(DEBUG) << prefix << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
-  ZELK_LOG(DEBUG) << kLogRuler;
+bool ReportLaunch(int status, const char* prefix) {
+  if (status != CL_SUCCESS) {
+    ZELK_LOG(ERROR) << prefix << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
+    return false;
+  }
+  ZELK_LOG(DEBUG) << prefix << "::GenKernels addNDRangeKernelVLX Done";
+  return true;
 }
 
 }  // namespace brivon::zelk::ops

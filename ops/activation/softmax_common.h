@@ -88,8 +88,8 @@ class NamedArgs {
   size_t count_ = 0;
 };
 
-inline constexpr const char* kLogRuler = "<---------------------------------------------------->";
-void LogTile(const TileJob_V2_0& job, const char* prefix);
+// Whether the status says that the tile was launched. The log tells either way.
+bool ReportLaunch(int status, const char* prefix);
 
 // What a tile's launch follows from, as pairs of name and value. For DEBUG alone.
 template <class... Values>

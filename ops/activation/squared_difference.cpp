@@ -122,7 +122,7 @@ bool SquaredDifference::IsSupported(const ZelkOpInfo_V2_0& info, std::string& re
          check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
                        input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
                        input1.shape.DebugStr(), ")") &&
-         check.SameShape() && check.EightBitOperandsAreQuantised();
+         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised();
 }
 
 void SquaredDifference::Initialize() {

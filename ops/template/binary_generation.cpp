@@ -184,7 +184,7 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
   const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
 
   const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
-  if (is_logged) LogTilePosition(table_.name, job);
+  if (is_logged) LogTilePosition(job, std::string("[Halide] ") + table_.name);
 
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);

@@ -8,16 +8,7 @@
 namespace brivon::zelk::ops {
 
 bool BinarySupportCheck::Shapes() {
-  if (HalideCommon::IsBroadcast(info_)) return true;
-  const Shape_V2_0& output = info_.outputs[0].shape;
-  for (size_t i = 0; i < 2; ++i) {
-    const Shape_V2_0& input = info_.inputs[i].shape;
-    if (!Require(input.dims == output.dims, "Input shape", i, "(", input.DebugStr(),
-                 ") is not equal to ", "output shape", 0, "(", output.DebugStr(), ")")) {
-      return false;
-    }
-  }
-  return true;
+  return HalideCommon::IsBroadcast(info_) || (SameShape(0, 0) && SameShape(1, 0));
 }
 
 bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {

@@ -4,7 +4,6 @@
 
 #include "framework/data_type.h"
 #include "framework/tile_geometry.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {

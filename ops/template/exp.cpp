@@ -16,7 +16,7 @@ class EXP : public ElementwiseTemplate {
     return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
            check.OutputRank(0) && check.InputType(0, kTypes) && check.OutputType(0, kTypes) &&
            check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-           check.SameShape();
+           check.SameShape(0, 0);
   }
 
  private:

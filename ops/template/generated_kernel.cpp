@@ -9,7 +9,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr const char* kDivider = "<---------------------------------------------------->";
 constexpr WorkSize kOneGroup{3, {64, 1, 1}, {64, 1, 1}};
 constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
 
@@ -46,9 +45,9 @@ void LogArgument(const NamedArgument& argument) {
 
 void LogKernel(const GeneratedKernel& kernel, const char* options,
                std::span<const NamedArgument> arguments) {
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << "[Halide] kernel_0: " << kernel.name;
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
   std::string kernel_options = std::string("-DBUILD_") + kernel.name;
   for (const NamedArgument& argument : arguments) {
     LogArgument(argument);
@@ -56,17 +55,17 @@ void LogKernel(const GeneratedKernel& kernel, const char* options,
       kernel_options += PlacementOption(argument.name, *buffer->memory);
     }
   }
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << "clFlags = " << options;
   ZELK_LOG(DEBUG) << "kernelFlags = " << kernel_options;
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
 }
 
 void LogWorkSize(const GeneratedKernel& kernel) {
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::global_dim=64x1x1";
   ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::local_dim=64x1x1";
-  ZELK_LOG(DEBUG) << kDivider;
+  ZELK_LOG(DEBUG) << kLogRuler;
 }
 
 OperatorKernel MakeKernel(const GeneratedKernel& kernel, std::span<const NamedArgument> arguments,
@@ -121,13 +120,6 @@ void BindArguments(const GeneratedKernel& kernel, const cl::Kernel& made,
 }
 
 }  // namespace
-
-void LogTilePosition(const char* operator_name, const TileJob_V2_0& job) {
-  ZELK_LOG(DEBUG) << kDivider;
-  ZELK_LOG(DEBUG) << "[Halide] " << operator_name << "::GenKernels: [" << TileIndex(job) << "/"
-                  << TileCount(job) << "]";
-  ZELK_LOG(DEBUG) << kDivider;
-}
 
 bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
                               std::span<const NamedArgument> arguments, const LaunchTarget& target,

@@ -56,9 +56,6 @@ struct LaunchTarget {
   BatchEvents* events;
 };
 
-// Which tile of how many, for the log.
-void LogTilePosition(const char* operator_name, const TileJob_V2_0& job);
-
 class GeneratedKernels {
  public:
   // The options stand in front of the kernels' own; they only show in the log.

@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "framework/log.h"
-#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -14,14 +13,6 @@ namespace {
 constexpr int64_t kOne = int64_t{1} << 31;  // 1.0 as a fixed-point multiplier
 
 using Extents = std::array<uint32_t, 4>;
-
-Extents FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
-  Extents result;
-  result.fill(filler);
-  const size_t count = std::min<size_t>(values.size(), 4);
-  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
-  return result;
-}
 
 template <class Values>
 uint32_t Product(const Values& values) {
@@ -34,6 +25,21 @@ int64_t SignedProduct(const Values& values) {
       values.begin(), values.end(), int64_t{1},
       [](int64_t product, uint32_t value) { return product * static_cast<int32_t>(value); });
 }
+
+// value = multiplier / 2^31 * 2^exponent, for a value that is finite.
+struct FixedPoint {
+  int multiplier;
+  int exponent;
+
+  explicit FixedPoint(double value) {
+    int64_t rounded = std::llround(std::frexp(value, &exponent) * static_cast<double>(kOne));
+    if (rounded == kOne) {
+      rounded /= 2;
+      ++exponent;
+    }
+    multiplier = static_cast<int>(rounded);
+  }
+};
 
 // Operands of one side may differ only by being a single element.
 bool ShareOneLayout(const std::vector<TileTensorInfo_V2_0>& operands) {
@@ -97,11 +103,6 @@ void Cut(const TileExtents& extents, size_t count, const char* caller,
 }
 
 }  // namespace
-
-TileExtents::TileExtents(const TileTensorInfo_V2_0& operand)
-    : shape(FourEntries(operand.shape.dims, 1)),
-      pitch(FourEntries(operand.pitch.dims, 1)),
-      offset(FourEntries(operand.offset.offsets, 0)) {}
 
 bool HalideCommon::IsBroadcast(const ZelkOpInfo_V2_0& info, std::array<bool, 4>& input1Broadcast,
                                std::array<bool, 4>& input2Broadcast) {
@@ -222,15 +223,10 @@ void HalideCommon::QuantizeMultiplier(double multiplier, int* quantizedMultiplie
     ZELK_LOG(ERROR) << "QuantizeMultiplier: q_fixed should be less than max value of int32";
     return;
   }
-  int exponent = 0;
-  int64_t fixed = std::llround(std::frexp(multiplier, &exponent) * static_cast<double>(kOne));
-  if (fixed == kOne) {
-    fixed /= 2;
-    ++exponent;
-  }
-  if (exponent < -31) return;  // too small to show
-  *quantizedMultiplier = static_cast<int>(fixed);
-  *shift = exponent;
+  const FixedPoint fixed(multiplier);
+  if (fixed.exponent < -31) return;  // too small to show
+  *quantizedMultiplier = fixed.multiplier;
+  *shift = fixed.exponent;
 }
 
 void HalideCommon::QuantizeMultiplierSmallerThanOneExp(double multiplier, int* quantizedMultiplier,
@@ -259,16 +255,11 @@ bool HalideCommon::QuantizeMultiplierSmallerThanOne(double multiplier, int* quan
     ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than 1 << 31";
     return true;
   }
-  if (multiplier == 0) return true;
-  int exponent = 0;
-  int64_t fixed = std::llround(std::frexp(multiplier, &exponent) * static_cast<double>(kOne));
-  if (fixed == kOne) {
-    fixed /= 2;
-    ++exponent;
-  }
-  if (exponent > 0) ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: shift should be positive";
-  *quantizedMultiplier = static_cast<int>(fixed);
-  *rightShift = -exponent;
+  const FixedPoint fixed(multiplier);
+  if (fixed.exponent > 0)
+    ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: shift should be positive";
+  *quantizedMultiplier = fixed.multiplier;
+  *rightShift = -fixed.exponent;
   return true;
 }
 

@@ -7,18 +7,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "zelk/records.h"
+#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
-
-// One tile operand in four dimensions, outermost first.
-struct TileExtents {
-  std::array<uint32_t, 4> shape;
-  std::array<uint32_t, 4> pitch;
-  std::array<uint32_t, 4> offset;
-
-  explicit TileExtents(const TileTensorInfo_V2_0& operand);
-};
 
 class HalideCommon {
  public:
