@@ -14,6 +14,9 @@
 
 namespace brivon::zelk::ops {
 
+// The handle of internal memory that an operator hasn't got: no host gives it.
+inline constexpr uint64_t kNoMemoryHandle = ~uint64_t{0};
+
 // Device memory belongs to the host; operators reach it through this interface.
 class HostMemoryInterface {
  public:
@@ -96,7 +99,7 @@ class ZelkOpBase : public ZelkOpAllocator {
   // interface.
   MemoryObject GetMemoryObject(const TileTensorInfo_V2_0& operand,
                                unsigned long element_size) const;
-  // A handle of internal device memory; all bits set without a host memory interface.
+  // A handle of internal device memory; kNoMemoryHandle without a host memory interface.
   uint64_t RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,
                          std::string name);
   // Null when the host gave none.

@@ -18,12 +18,12 @@ namespace {
 
 constexpr char kName[] = "[VLX NN] Activation";
 
-constexpr int32_t kLogistic = 14;
-constexpr int32_t kRelu = 19;
-constexpr int32_t kReluN1To1 = 20;
-constexpr int32_t kRelu6 = 21;
-constexpr int32_t kTanh = 28;
-constexpr int32_t kHardSwish = 117;
+constexpr auto kLogistic = static_cast<int32_t>(BuiltinOperator::LOGISTIC);
+constexpr auto kRelu = static_cast<int32_t>(BuiltinOperator::RELU);
+constexpr auto kReluN1To1 = static_cast<int32_t>(BuiltinOperator::RELU_N1_TO_1);
+constexpr auto kRelu6 = static_cast<int32_t>(BuiltinOperator::RELU6);
+constexpr auto kTanh = static_cast<int32_t>(BuiltinOperator::TANH);
+constexpr auto kHardSwish = static_cast<int32_t>(BuiltinOperator::HARD_SWISH);
 
 constexpr TypeSet kTanhTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                              TensorDataType::Float32);
@@ -235,8 +235,8 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
   DeviceProgram program;  // the larger memories may mix
   if (input.InL1() && output.InL1()) program = variant_->l1;
   if (input.InDram() && output.InDram()) program = variant_->dram;
-  const auto& [kernel, is_new] =
-      FindOrCreateKernel(kernels_, Placement(input, output), program, clinfo, variant_->kernel);
+  const auto [kernel, is_new] =
+      kernels_.FindOrCreate(program, variant_->kernel, Placement(input, output), clinfo);
   if (is_new && kernel.empty) {
     ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
   }
@@ -244,7 +244,7 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
                   << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
 
   if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
+    KernelArgs args(kernel);
     args.AddBuffer(input, input.placed());
     args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(0) fail");
     args.AddBuffer(output, output.placed());

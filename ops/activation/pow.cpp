@@ -90,39 +90,32 @@ bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, Bat
   DeviceProgram program;
   if (in_l1) program = is_f32 ? ZELK_PROGRAM(pow_f32_l1_bin) : ZELK_PROGRAM(pow_f16_l1_bin);
   if (in_dram) program = is_f32 ? ZELK_PROGRAM(pow_f32_dram_bin) : ZELK_PROGRAM(pow_f16_dram_bin);
-  const auto [kernel, is_new] =
-      FindOrCreateKernel(kernels_, Placement(base, result, exponent), program, clinfo, "pow");
-  if (!is_new) {
+  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "pow",
+                    Placement(base, result, exponent));
+  if (!launch.is_new()) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
     ZELK_LOG(DEBUG) << kName << "::binary build";
-    if (kernel.empty) {
-      ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
-    } else {
+    if (program) {
       ZELK_LOG(DEBUG) << "[VLX NN] " << (in_l1 ? "l1" : "dram") << " & "
                       << (is_f32 ? "f32" : "f16");
     }
     ZELK_LOG(DEBUG) << kName << "::new a kernel";
   }
 
-  if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
-    args.AddBuffer(base, base.placed());
-    args.RequireTaken("[VLX NN] setArg(0) fail");
-    args.AddBuffer(result, result.placed());
-    args.RequireTaken("[VLX NN] setArg(1) fail");
-    args.AddBuffer(exponent, exponent.placed());
-    args.RequireTaken("[VLX NN] setArg(2) fail");
-    const uint32_t row = block.extents[0];
-    args.AddAll(block, row >> 6, static_cast<uint8_t>(row & 63), LinearOffset(job.inputs[0]),
-                LinearOffset(job.outputs[0]));
-    args.RequireTaken("[VLX NN] setArg (3 - 8) fail");
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, AllComputeUnits(clinfo.device), waitEvents,
-                                  events, GetJobName("Pow", job));
-  return WasLaunched(status, kName, "pow");
+  launch.args.AddBuffer(base, base.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(0) fail");
+  launch.args.AddBuffer(result, result.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(1) fail");
+  launch.args.AddBuffer(exponent, exponent.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(2) fail");
+  const uint32_t row = block.extents[0];
+  launch.args.AddAll(block, row >> 6, static_cast<uint8_t>(row & 63), LinearOffset(job.inputs[0]),
+                     LinearOffset(job.outputs[0]));
+  launch.args.RequireTaken("[VLX NN] setArg (3 - 8) fail");
+  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Pow", job));
 }
 
-static const ZelkOpRegistry<Pow> registry(78);
+static const ZelkOpRegistry<Pow> registry(BuiltinOperator::POW);
 
 }  // namespace brivon::zelk::ops

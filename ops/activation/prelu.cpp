@@ -215,7 +215,7 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
   if (input.InDram() && alpha.InDram() && output.InDram()) program = programs.dram;
   if (input.InDram() && alpha.InL1() && output.InDram()) program = programs.dram_alpha_l1;
   const auto [kernel, is_new] =
-      FindOrCreateKernel(kernels_, Placement(input, alpha, output), program, clinfo, "prelu");
+      kernels_.FindOrCreate(program, "prelu", Placement(input, alpha, output), clinfo);
   if (is_new && kernel.empty) {
     ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
   }
@@ -223,7 +223,7 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
                   << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
 
   if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
+    KernelArgs args(kernel);
     args.AddBuffer(input, input.placed());
     args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(0) fail");
     args.AddBuffer(output, output.placed());
@@ -264,6 +264,6 @@ void PRelu::LogArguments(uint32_t pairs_of_rows, uint32_t row_blocks, uint8_t ro
   ZELK_LOG(DEBUG) << kName << "::GenKernels: BroadCastMode = " << int{broadcast_mode_};
 }
 
-static const ZelkOpRegistry<PRelu> registry(54);
+static const ZelkOpRegistry<PRelu> registry(BuiltinOperator::PRELU);
 
 }  // namespace brivon::zelk::ops

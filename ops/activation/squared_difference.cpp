@@ -185,8 +185,8 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     if (input0.InL1()) program = variant_->l1;
     if (input0.InDram()) program = variant_->dram;
   }
-  const auto [kernel, is_new] = FindOrCreateKernel(kernels_, Placement(input0, input1, output),
-                                                   program, clinfo, variant_->kernel);
+  const auto [kernel, is_new] =
+      kernels_.FindOrCreate(program, variant_->kernel, Placement(input0, input1, output), clinfo);
   if (!is_new) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
@@ -198,11 +198,12 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
   ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = "
                   << BuildCLFlags(input0.kind(), input1.kind(), output.kind());
 
-  KernelArgs args(kernel.kernel);
+  KernelArgs args(kernel);
   const auto add_buffer = [&](const MappedMemory& memory, const char* argument) {
-    // The empty kernel takes no buffer, but missing memory is never just another placement.
-    if (kernel.empty && memory.kind() != kNoMemory) return;
-    if (const int status = args.AddBuffer(memory, memory.general())) {
+    // Missing memory is never just another placement, whatever kernel runs.
+    const int status = memory.kind() == kNoMemory ? CL_INVALID_MEM_OBJECT
+                                                  : args.AddBuffer(memory, memory.general());
+    if (status != CL_SUCCESS) {
       ZELK_LOG(FATAL) << name << "::GenKernels::GenKernels: setArg(" << argument
                       << ") failed, err: " << status;
     }
@@ -231,6 +232,6 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
   return WasLaunched(status, kName, variant_->kernel);
 }
 
-static const ZelkOpRegistry<SquaredDifference> registry(99);
+static const ZelkOpRegistry<SquaredDifference> registry(BuiltinOperator::SQUARED_DIFFERENCE);
 
 }  // namespace brivon::zelk::ops

@@ -21,7 +21,7 @@ constexpr BinaryOperatorTable kSub{
     .options = " -g ",
 };
 
-const ZelkOpRegistry<BinaryOperator<kSub>> registry(41);
+const ZelkOpRegistry<BinaryOperator<kSub>> registry(BuiltinOperator::SUB);
 
 }  // namespace
 }  // namespace brivon::zelk::ops

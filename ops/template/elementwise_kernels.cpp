@@ -73,12 +73,12 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
   const MappedTile tile = Map(job);
   ZELK_LOG(DEBUG) << name << "::" << method << ": cl_flags = " << BuildOptions(tile);
   const bool is_padded = !is_broadcast_ && IsPadded(job);
-  const auto [kernel, is_empty] = KernelForTarget(clinfo, tile, is_padded);
-  if (kernel() == nullptr) {
+  const OperatorKernel kernel = KernelForTarget(clinfo, tile, is_padded);
+  if (kernel.kernel() == nullptr) {
     ZELK_LOG(ERROR) << name << "::" << method << ": the device runtime gave no kernel";
     return false;
   }
-  if (!is_empty) {
+  if (!kernel.empty) {
     RequiredArgs args(kernel, name, method);
     for (const MappedMemory& input : tile.inputs) {
       args.AddBuffer("tilejob.inputs.at(input_index)", input);
@@ -93,8 +93,8 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
     args.EnterMethod("SetExtraArgs");
     SetExtraArgs(tile, args);
   }
-  const int status = AppendLaunch(clinfo, kernel, OneWorkGroup(clinfo.device), waitEvents, events,
-                                  GetJobName(name, job));
+  const int status = AppendLaunch(clinfo, kernel.kernel, OneWorkGroup(clinfo.device), waitEvents,
+                                  events, GetJobName(name, job));
   if (status == kLaunchWithoutEvent) {
     ZELK_LOG(ERROR) << name << "::" << method << ": the launch came back without an event";
     return false;
@@ -140,20 +140,17 @@ std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
 
 OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinfo,
                                                     const MappedTile& tile, bool is_padded) {
-  const char* suffix = is_padded ? "_4d" : "";
   Placement placement;
   for (const MappedMemory& input : tile.inputs) placement.Add(input);
   for (const MappedMemory& output : tile.outputs) placement.Add(output);
-  const KernelCache::key_type key(suffix, placement);
-  const auto cached = kernel_cache_.find(key);
-  if (cached != kernel_cache_.end()) {
+  OperatorKernel& kernel = kernels_[{is_padded, placement}];
+  if (kernel.kernel() != nullptr) {
     ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()
                     << ": Kernel has been created";
-    return cached->second;
+  } else {
+    kernel = CreateKernelForTarget(clinfo, tile, kernel_name_ + (is_padded ? "_4d" : ""));
   }
-  OperatorKernel created = CreateKernelForTarget(clinfo, tile, kernel_name_ + suffix);
-  if (created.kernel() != nullptr && !created.empty) kernel_cache_.emplace(key, created);
-  return created;
+  return kernel;
 }
 
 OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0& clinfo,
@@ -166,9 +163,10 @@ OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0&
     ZELK_LOG(DEBUG) << op_info.custom_opname
                     << "::CreateKernelForTarget: use pre-build kernel binary: " << program;
   } else {
-    ZELK_LOG(DEBUG) << op_info.custom_opname
+    ZELK_LOG(ERROR) << kernel_name_
                     << "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty "
-                       "kernel!";
+                       "kernel! No program "
+                    << program;
   }
   return CreateKernelFrom(found, clinfo, kernel_name);
 }

@@ -77,6 +77,6 @@ class Mul : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<Mul> registration(18);
+static const ZelkOpRegistry<Mul> registration(BuiltinOperator::MUL);
 
 }  // namespace brivon::zelk::ops

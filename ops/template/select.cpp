@@ -91,9 +91,9 @@ class Select : public ElementwiseTemplate {
 };
 
 static const ZelkOpRegistry<Select> registrations[] = {
-    ZelkOpRegistry<Select>(64),
-    ZelkOpRegistry<Select>(123),
-    ZelkOpRegistry<Select>(kCustomOpcode, "VLXEXT_SELECTV2"),
+    ZelkOpRegistry<Select>(BuiltinOperator::SELECT),
+    ZelkOpRegistry<Select>(BuiltinOperator::SELECT_V2),
+    ZelkOpRegistry<Select>("VLXEXT_SELECTV2"),
 };
 
 }  // namespace brivon::zelk::ops
