@@ -200,8 +200,8 @@ FusionInfo_V2_0& Activation::GetFusionInfo() {
 
 TileInfo_V2_0& Activation::GetTileInfo() {
   ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (!HasOperands(op_info, 1, 1, kName)) return tile_info;
   tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, 2, 128));
   return tile_info;

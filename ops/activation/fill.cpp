@@ -225,14 +225,14 @@ bool Fill::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
 }
 
 FusionInfo_V2_0& Fill::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   fusion_info.io_to_l1 = false;
   return fusion_info;
 }
 
 TileInfo_V2_0& Fill::GetTileInfo() {
   ZELK_LOG(DEBUG) << kPrefix << "::GetTileInfo()";
-  tile_info.type = 0;
+  tile_info.type = kPlainTiles;
   return tile_info;
 }
 

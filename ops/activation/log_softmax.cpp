@@ -74,7 +74,7 @@ void LogSoftmax::Initialize() {
 }
 
 FusionInfo_V2_0& LogSoftmax::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   return fusion_info;
 }
 

@@ -144,14 +144,14 @@ void PRelu::Initialize() {
 }
 
 FusionInfo_V2_0& PRelu::GetFusionInfo() {
-  fusion_info.type = 1;
+  fusion_info.type = kTileFusion;
   return fusion_info;
 }
 
 TileInfo_V2_0& PRelu::GetTileInfo() {
   ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (!HasOperands(op_info, 2, 1, kName)) return tile_info;
   tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, 2, 64));
   tile_info.basic_tile_shape.push_back(op_info.inputs[1].shape);

@@ -119,7 +119,7 @@ void SoftMax::Initialize() {
 }
 
 FusionInfo_V2_0& SoftMax::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   return fusion_info;
 }
 

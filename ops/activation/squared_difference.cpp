@@ -144,8 +144,8 @@ FusionInfo_V2_0& SquaredDifference::GetFusionInfo() {
 
 TileInfo_V2_0& SquaredDifference::GetTileInfo() {
   ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (!HasOperands(op_info, 2, 1, kName)) return tile_info;
   tile_info.basic_tile_shape.insert(tile_info.basic_tile_shape.end(), 2,
                                     BasicTile(op_info.inputs[0].shape, 1, 64));

@@ -16,7 +16,9 @@ constexpr BinaryOperatorTable kSub{
                      "[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0");
         },
     .variants = kAddVariants,
-    .tile = {.data_format = 2, .largest = {1, 16, 16, 1}, .plain_when_broadcast = true},
+    .tile = {.data_format = kChannelsFirst,
+             .largest = {1, 16, 16, 1},
+             .plain_when_broadcast = true},
     .subtracts = true,
     .options = " -g ",
 };

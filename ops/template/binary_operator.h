@@ -46,16 +46,16 @@ struct BinaryVariant {
 };
 
 // What an operator proposes to a host that cuts it into tiles. Axes are those of a four-dimensional
-// tensor in the order that the data format gives them: 0, 2, 3, 1 for format 1, 0, 1, 2, 3 for 2.
+// tensor with the channels first; axis 1 moves to the end where the data format puts them last.
 struct TileProposal {
-  int32_t data_format = 1;
+  DataFormat data_format = kChannelsLast;
   int32_t axis = 2;  // to cut along
   // The largest tile along each dimension, aligned to the last; all 1 when the inputs broadcast.
   // Axes 0 and 1 stay whole where a tensor has more than two dimensions.
   std::array<int32_t, 4> largest = {1, 1, 1, 1};
   bool aligns_to_first = false;
   bool cuts_every_axis = false;
-  bool plain_when_broadcast = false;  // tile type 0 instead of 1
+  bool plain_when_broadcast = false;
 };
 
 struct BinaryOperatorTable {

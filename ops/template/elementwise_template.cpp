@@ -50,7 +50,7 @@ void ElementwiseTemplate::Initialize() {
 }
 
 FusionInfo_V2_0& ElementwiseTemplate::GetFusionInfo() {
-  fusion_info.type = 1;
+  fusion_info.type = kTileFusion;
   return fusion_info;
 }
 
@@ -61,8 +61,8 @@ TileInfo_V2_0& ElementwiseTemplate::GetTileInfo() {
                     << (inputs.empty() ? "input" : "output");
     return tile_info;
   }
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   tile_info.tile_axis = static_cast<int32_t>(op_info.outputs[0].shape.dims.size()) - 1;
 
   const size_t whole = SmallestDimension(inputs[0].shape, 0);
