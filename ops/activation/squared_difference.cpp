@@ -80,7 +80,7 @@ QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
 bool HaveOneLayout(const TileTensorInfo_V2_0& a, const TileTensorInfo_V2_0& b) {
   const Extents4 extents = InnermostFirst(a.shape);
   const Extents4 strides_a = Strides(a.pitch), strides_b = Strides(b.pitch);
-  for (size_t i = 0; i < extents.size(); ++i) {
+  for (size_t i = 0; i < 4; ++i) {
     if (extents[i] > 1 && strides_a[i] != strides_b[i]) return false;
   }
   return InnermostFirst(b.shape) == extents;
