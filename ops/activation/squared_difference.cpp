@@ -185,9 +185,10 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     if (input0.InL1()) program = variant_->l1;
     if (input0.InDram()) program = variant_->dram;
   }
-  const auto [kernel, is_new] = FindOrCreateKernel(kernels_, Placement(input0, input1, output),
-                                                   program, clinfo, variant_->kernel);
-  if (!is_new) {
+  const FoundKernel found = FindOrCreateKernel(kernels_, Placement(input0, input1, output), program,
+                                               clinfo, variant_->kernel);
+  const OperatorKernel& kernel = found.kernel;
+  if (!found.is_new) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
     ZELK_LOG(DEBUG) << kName << "::binary build";
