@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "framework/mapped_memory.h"
-#include "kernel_binaries.h"
+#include "zelk/kernel_binaries.h"
 
 namespace brivon::zelk::ops {
 

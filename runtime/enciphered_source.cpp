@@ -1,4 +1,4 @@
-#include "runtime/enciphered_source.h"
+#include "zelk/enciphered_source.h"
 
 #include <mbedtls/aes.h>
 

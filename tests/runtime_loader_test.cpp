@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "platform/device_config.h"
-#include "runtime/kernel_creation.h"
-#include "runtime/rectangle_copy.h"
+#include "zelk/kernel_creation.h"
+#include "zelk/rectangle_copy.h"
 #include "zelk/runtime_control.h"
 
 namespace {
