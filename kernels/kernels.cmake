@@ -8,6 +8,8 @@ if(ZELK_KERNEL_DIR)
   if(NOT real_programs)
     message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${ZELK_KERNEL_DIR}")
   endif()
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${real_programs})  # checked again when one changes
+  include(kernels/check_programs.cmake)
 endif()
 
 add_custom_command(
