@@ -226,9 +226,10 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
     ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;
     return false;
   }
+  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
 
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), output.kind());

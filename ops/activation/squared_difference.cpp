@@ -78,12 +78,17 @@ QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
 
 // The kernels walk both inputs with the strides of input 0.
 bool HaveOneLayout(const TileTensorInfo_V2_0& a, const TileTensorInfo_V2_0& b) {
-  const Extents4 extents = InnermostFirst(a.shape);
-  const Extents4 strides_a = Strides(a.pitch), strides_b = Strides(b.pitch);
-  for (size_t i = 0; i < 4; ++i) {
-    if (extents[i] > 1 && strides_a[i] != strides_b[i]) return false;
+  const auto entry = [](const Shape_V2_0& shape, size_t back) {
+    return back <= shape.dims.size() ? shape.dims[shape.dims.size() - back] : 1;
+  };
+  uint32_t stride_a = 1, stride_b = 1;
+  for (size_t back = 1; back <= std::max(a.shape.dims.size(), b.shape.dims.size()); ++back) {
+    const uint32_t extent = entry(a.shape, back);
+    if (entry(b.shape, back) != extent || (extent > 1 && stride_a != stride_b)) return false;
+    stride_a *= entry(a.pitch, back);
+    stride_b *= entry(b.pitch, back);
   }
-  return InnermostFirst(b.shape) == extents;
+  return true;
 }
 
 }  // namespace
@@ -171,12 +176,13 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     ZELK_LOG(ERROR) << kName << "::GenKernels: the tiles of both inputs need one shape and pitch";
     return false;
   }
+  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   // Unlike its neighbours, this operator binds memory from the tile's own offset on.
   const uint32_t element_size = ElementSize(variant_->type);
   const MappedMemory input0(GetMemoryObject(job.inputs[0], element_size));
   const MappedMemory input1(GetMemoryObject(job.inputs[1], element_size));
   const MappedMemory output(GetMemoryObject(job.outputs[0], element_size));
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
                         Strides(tile.destination_pitch)};
 
