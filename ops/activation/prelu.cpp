@@ -60,6 +60,26 @@ int8_t BroadcastMode(const Shape_V2_0& input, const Shape_V2_0& alpha) {
   return a[0] == b[0] ? 2 : 1;
 }
 
+// Where the slopes of the input's tile begin in the tile of an alpha that stayed longer, in bytes.
+// Nothing, after an ERROR line, when they aren't all there.
+std::optional<uint64_t> AlphaStart(const TileTensorInfo_V2_0& input,
+                                   const TileTensorInfo_V2_0& alpha) {
+  const Extents4 extents = InnermostFirst(input.shape), slopes = InnermostFirst(alpha.shape);
+  const Extents4 from = InnermostFirst(input.src_offset), own = InnermostFirst(alpha.src_offset);
+  const Extents4 strides = Strides(alpha.pitch);
+  uint64_t start = 0;
+  for (size_t i = 0; i < 4; ++i) {
+    if (slopes[i] <= extents[i]) continue;
+    const uint32_t skipped = from[i] - own[i];
+    if (skipped > slopes[i] - extents[i]) {
+      ZELK_LOG(ERROR) << kName << "::GenKernels: alpha's tile doesn't reach all of the input's";
+      return std::nullopt;
+    }
+    start += uint64_t{skipped} * strides[i];
+  }
+  return start;
+}
+
 }  // namespace
 
 class PRelu : public ZelkOpBase {
@@ -202,9 +222,10 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
     return false;
   }
   const std::optional<PReluTile> tile = DescribeTile(job);
-  if (!tile) return false;
+  const std::optional<uint64_t> alpha_start = AlphaStart(job.inputs[0], job.inputs[1]);
+  if (!tile || !alpha_start) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory alpha(MemoryInterface(), job.inputs[1].memhdl);
+  const MappedMemory alpha(MemoryInterface(), job.inputs[1].memhdl, *alpha_start);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
 
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), alpha.kind(), output.kind());
