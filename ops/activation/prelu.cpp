@@ -132,7 +132,9 @@ bool PRelu::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
                               ":: Not support 2/3/4D alpha with boradcast for now.") &&
          check.RequireQuietly(!input.quant_params.per_channel_quant, kName,
                               ":: Not support per-channel quant for now.") &&
-         check.EightBitOperandsAreQuantised();
+         check.EightBitOperandsAreQuantised() && check.InputZeroPointFits<int16_t>(0) &&
+         check.InputZeroPointFits<int16_t>(1) && check.OutputZeroPointFits<int16_t>(0) &&
+         check.OutputScaleIsNotZero(0);
 }
 
 void PRelu::Initialize() {

@@ -55,25 +55,43 @@ struct QuantParams {
 };
 static_assert(sizeof(QuantParams) == 48);
 
-// Both inputs are brought to twice the larger input scale.
+// What the multipliers stand for: both inputs are brought to twice the larger input scale.
+struct ScaleRatios {
+  float input0, input1, output;
+
+  ScaleRatios(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& result) {
+    const float common_scale = 2 * std::max(FirstScale(a), FirstScale(b));
+    input0 = FirstScale(a) / common_scale;
+    input1 = FirstScale(b) / common_scale;
+    output = common_scale * common_scale / (FirstScale(result) * 16384.0f);
+  }
+};
+
 QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
                      const Tensor_V2_0& output) {
   QuantParams params{};
   params.output_lowest = output.type == TensorDataType::UInt8 ? 0 : -128;
   params.output_highest = output.type == TensorDataType::UInt8 ? 255 : 127;
-  params.input0_offset = -FirstZeroPoint(input0);
-  params.input1_offset = -FirstZeroPoint(input1);
+  params.input0_offset = NegatedZeroPoint(input0);
+  params.input1_offset = NegatedZeroPoint(input1);
   params.output_offset = FirstZeroPoint(output);
   params.left_shift = 7;
-  const float common_scale = 2 * std::max(FirstScale(input0), FirstScale(input1));
-  const float output_ratio = common_scale * common_scale / (FirstScale(output) * 16384.0f);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(
-      FirstScale(input0) / common_scale, &params.input0_multiplier, &params.input0_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(
-      FirstScale(input1) / common_scale, &params.input1_multiplier, &params.input1_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(output_ratio, &params.output_multiplier,
+  const ScaleRatios real(input0, input1, output);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input0, &params.input0_multiplier,
+                                                    &params.input0_right_shift);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input1, &params.input1_multiplier,
+                                                    &params.input1_right_shift);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.output, &params.output_multiplier,
                                                     &params.output_right_shift);
   return params;
+}
+
+bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  if (!kQuantised8Bit.Has(info.inputs[0].type)) return true;
+  const float multiplier = ScaleRatios(info.inputs[0], info.inputs[1], info.outputs[0]).output;
+  return check.Require(multiplier > 0 && multiplier < 1, kName,
+                       "::IsSupported: the output multiplier must be > 0.0 and < 1.0") &&
+         check.InputZeroPointsFitNegated(2);
 }
 
 // The kernels walk both inputs with the strides of input 0.
@@ -127,7 +145,8 @@ bool SquaredDifference::IsSupported(const ZelkOpInfo_V2_0& info, std::string& re
          check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
                        input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
                        input1.shape.DebugStr(), ")") &&
-         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised();
+         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised() &&
+         FitsQuantisation(check, info);
 }
 
 void SquaredDifference::Initialize() {
