@@ -454,8 +454,11 @@ TEST(DetectionPostprocessTest, ATileInsideLargerBuffers) {
   text = host.Generate(tile);
   EXPECT_EQ(text.substr(0, text.find('\n')), "fill out1+0 160 bytes with 00000000 after 0");
 
-  tile.inputs[0].pitch = {1, 1917, 96};
-  EXPECT_EQ(host.Generate(tile), "refused");
+  Tile padded = tile, cut = tile;
+  padded.inputs[0].pitch = {1, 1917, 96};
+  cut.outputs[1].shape = {1, 3, 4};
+  EXPECT_EQ(host.Generate(padded), "refused");
+  EXPECT_EQ(host.Generate(cut), "refused");
 }
 
 class RefusedDetectionTest : public testing::Test {

@@ -59,23 +59,29 @@ void LogQuantisation(const DetectionValues& values) {
                   << ", zero_point = " << values.mBBoxZeroPnt;
 }
 
-// The kernels know no pitch: rows have to follow each other. A larger buffer around the tile
-// doesn't matter to them.
+// Whether the elements of a tile follow each other without gaps, whatever lies around it.
 bool IsDense(const TileTensorInfo_V2_0& operand) {
-  const Extents4 extents = InnermostFirst(operand.shape);
-  const Extents4 dense = Strides(operand.shape), strides = Strides(operand.pitch);
-  for (size_t i = 0; i < extents.size(); ++i) {
-    if (extents[i] > 1 && strides[i] != dense[i]) return false;
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  bool is_padded = false;
+  for (size_t back = 1; back <= shape.size(); ++back) {
+    const uint32_t extent = shape[shape.size() - back];
+    if (is_padded && extent > 1) return false;
+    is_padded = is_padded || pitch[pitch.size() - back] != extent;
   }
   return true;
 }
 
-bool HasDenseOperands(const TileJob_V2_0& job) {
-  if (std::all_of(job.inputs.begin(), job.inputs.end(), IsDense) &&
-      std::all_of(job.outputs.begin(), job.outputs.end(), IsDense)) {
+// The kernels are told how many boxes and detections there are, but nothing about the tile.
+bool IsWhole(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
+  return ElementCount(operand.shape) == ElementCount(tensor.shape) && IsDense(operand);
+}
+
+bool HasWholeOperands(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info) {
+  if (std::equal(info.inputs.begin(), info.inputs.end(), job.inputs.begin(), IsWhole) &&
+      std::equal(info.outputs.begin(), info.outputs.end(), job.outputs.begin(), IsWhole)) {
     return true;
   }
-  ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel reads or writes a tile with padding";
+  ZELK_LOG(ERROR) << kName << "::GenKernels: the kernels only take whole tensors without padding";
   return false;
 }
 
@@ -232,7 +238,9 @@ DetectionMemory DetectionPostprocess::MapMemory(const TileJob_V2_0& job) const {
 bool DetectionPostprocess::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
                                       BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
-  if (!IsInitialized() || !HasOperands(job, 3, 4, kName) || !HasDenseOperands(job)) return false;
+  if (!IsInitialized() || !HasOperands(job, 3, 4, kName) || !HasWholeOperands(job, op_info)) {
+    return false;
+  }
   const WorkSize work = AllComputeUnits(clinfo.device);
   const size_t work_items = work.global[0];
   if (work_items == 0) {
