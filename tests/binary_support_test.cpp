@@ -1,6 +1,8 @@
 // What the operators with two inputs on generated kernels support, and why not the rest.
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "tests/host.h"
 
 namespace brivon::zelk::ops::test {
@@ -60,6 +62,10 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
        {a, Int8({3})},
        {MakeTensor(Type::Int8, {2, 3})},
        "Output 0 has no scale or no zero point"},
+      {kMinimum,
+       {a, a},
+       {MakeTensor(Type::Int8, {2, 3}, 0.5f, 300)},
+       "Output 0 zero point(300) is not between -128 and 127"},
       {kMaximum, {a, several}, {a}, kSeveral},
       {kMinimum, {several, several}, {several}, ""},
       // Inputs of one shape may differ in rank.
@@ -144,6 +150,10 @@ TEST(BinarySupportTest, Comparisons) {
          {result},
          "Input 1 has no scale or no zero point"},
         {opcode, {zero, zero}, {result}, "Input scales can't be brought together"},
+        {opcode,
+         {a, MakeTensor(Type::Int8, {2, 3}, 0.5f, std::numeric_limits<int32_t>::min())},
+         {result},
+         "Input 1 zero point(-2147483648) is not between -2147483647 and 2147483647"},
         {opcode, {zero, a}, {result}, ""},
         {opcode, {several, a}, {result}, kSeveral},
         {opcode, {several, several}, {result}, ""},

@@ -32,7 +32,7 @@ bool LogicalNot::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
   ZELK_LOG(DEBUG) << "[Halide] LogicalNot::IsSupported: opinfo=" << info;
   reason.clear();
   SupportCheck check(info, reason);
-  return check.InputCount(1) && check.OutputCount(1) && FitsFourDimensions(check, info) &&
+  return check.InputCount(1) && check.OutputCount(1) && HasSingleOuterDimensions(check, info) &&
          check.InputRank(0) && check.OutputRank(0) && check.InputType(0, kTruthValues) &&
          check.OutputType(0, kTruthValues) && check.InputDimensions(0) &&
          check.OutputDimensions(0) && check.SameShape(0, 0);
@@ -54,7 +54,10 @@ TileInfo_V2_0& LogicalNot::GetTileInfo() {
 
 bool LogicalNot::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                             BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 1, 1, kName) || !HasOperands(job, 1, 1, kName)) return false;
+  if (!HasOperands(op_info, 1, 1, kName) || !HasOperands(job, 1, 1, kName) ||
+      !FitsKernel(job, false, kName)) {
+    return false;
+  }
   LogTilePosition(job, "[Halide] LogicalNot");
   if (!kTruthValues.Has(op_info.inputs[0].type) || !kTruthValues.Has(op_info.outputs[0].type)) {
     ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << op_info;

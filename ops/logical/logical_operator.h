@@ -16,7 +16,7 @@ inline constexpr OutputBlocks kLogicalRuns{
 
 // Input 0 has no outer dimensions that the four of a kernel couldn't hold. One with more than four
 // dimensions is refused in any case; this only says so first.
-inline bool FitsFourDimensions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+inline bool HasSingleOuterDimensions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   const std::vector<uint32_t>& dims = info.inputs[0].shape.dims;
   const auto is_larger = [](uint32_t size) { return static_cast<int32_t>(size) > 1; };
   return check.RequireQuietly(
@@ -32,7 +32,7 @@ constexpr BinaryOperatorTable LogicalTable(const char* name,
       .input_types = kTruthValues,
       .is_supported =
           [](BinarySupportCheck& check) {
-            return check.OperandCounts() && FitsFourDimensions(check, check.info()) &&
+            return check.OperandCounts() && HasSingleOuterDimensions(check, check.info()) &&
                    check.Ranks() && check.Types(kTruthValues, kTruthValues) && check.Dimensions() &&
                    check.Shapes() && check.ShapesMeet();
           },

@@ -44,7 +44,8 @@ bool BinarySupportCheck::ShapesMeet() {
 bool BinarySupportCheck::InputScales() {
   return !kQuantised8Bit.Has(info_.inputs[0].type) ||
          (EightBitOperandsAreQuantised() &&
-          Require(CanMeet(RealMultipliers(info_)), "Input scales can't be brought together"));
+          Require(CanMeet(RealMultipliers(info_)), "Input scales can't be brought together") &&
+          InputZeroPointsFitNegated(2));
 }
 
 bool BinarySupportCheck::SingleQuantisation() {
@@ -66,7 +67,8 @@ bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
   if (!EightBitOperandsAreQuantised()) return false;
   const RealMultipliers real(info_);
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
-  return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason);
+  return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason) &&
+         InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
 }
 
 }  // namespace brivon::zelk::ops

@@ -27,8 +27,9 @@ class BinarySupportCheck : public SupportCheck {
   // No kernel reads outside of an input: counted from the last dimension, the inputs are equal or
   // one of them is 1, and the output is the larger. A dynamic dimension fits any.
   bool ShapesMeet();
-  // An operator with 8-bit operands has scales that the kernels can bring together. The strict form
-  // also turns away, without a reason, an input multiplier of 1 or more.
+  // An operator with 8-bit operands has scales that the kernels can bring together, and zero points
+  // that fit their arguments. The strict form also turns away, without a reason, an input
+  // multiplier of 1 or more.
   bool Multipliers(const char* reason) { return FitMultipliers(reason, false); }
   bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }
   // The same for inputs whose output isn't quantised.
