@@ -36,10 +36,13 @@ ZelkOpInfo_V2_0 Dequantize(const Tensor_V2_0& from, Type to) {
   return Describe(kDequantize, {from}, {MakeTensor(to, from.shape.dims)});
 }
 
-// A tile with the zero points and scales of its channels.
-Tile ChannelTile(MemoryType operands, MemoryType zero_points = kL1, MemoryType scales = kL1) {
-  return {.inputs = {{operands, {2, 4}}, {zero_points, {67}}, {scales, {67}}},
-          .outputs = {{operands, {2, 4}}}};
+// Where the zero points and the scales of the channels lie; empty when they have none.
+using Constants = std::vector<MemoryType>;
+
+Tile TileOf2x4(MemoryType operands, const Constants& constants = {}) {
+  Tile tile = {.inputs = {{operands, {2, 4}}}, .outputs = {{operands, {2, 4}}}};
+  for (MemoryType kind : constants) tile.inputs.push_back({kind, {67}});
+  return tile;
 }
 
 template <class T>
@@ -121,16 +124,18 @@ TEST(QuantizeTest, EveryPairOfTypesHasItsPrograms) {
   };
   Host host;
   for (const auto& pair : pairs) {
-    for (const auto& [scales, mode] : {std::pair{1, "_"}, {4, "_per_channel_"}}) {
-      const Tensor_V2_0 integers = Integers(pair.integer, {2, 4}, 1, scales);
+    for (const std::string mode : {"_", "_per_channel_"}) {
+      const bool is_per_channel = mode != "_";
+      const Tensor_V2_0 integers = Integers(pair.integer, {2, 4}, 1, is_per_channel ? 4 : 1);
       const uint32_t quantize = host.Create(Quantize(pair.floating, integers));
       const uint32_t dequantize = host.Create(Dequantize(integers, pair.floating));
       for (const auto& [kind, memory] : {std::pair{kL1, "_l1_bin:"}, {kDram, "_dram_bin:"}}) {
-        EXPECT_THAT(host.Generate(ChannelTile(kind), quantize),
+        const Tile tile = TileOf2x4(kind, is_per_channel ? Constants{kL1, kL1} : Constants{});
+        EXPECT_THAT(host.Generate(tile, quantize),
                     StartsWith("launch vlxapi_tile_quantize" + (mode + pair.floating_word) +
                                pair.integer_word + "_high_precision" + memory +
                                "vlxapi_tile_quantize 64/64"));
-        EXPECT_THAT(host.Generate(ChannelTile(kind), dequantize),
+        EXPECT_THAT(host.Generate(tile, dequantize),
                     StartsWith("launch vlxapi_tile_dequantize" + (mode + pair.integer_word) +
                                pair.floating_word + memory + "vlxapi_tile_dequantize 64/64"));
       }
@@ -204,9 +209,9 @@ TEST(QuantizeTest, ConstantsOutsideL1HaveNoProgram) {
   host.Create(Dequantize(Integers(Type::Int16, {2, 4}, 4, 4), Type::Float32));
   const std::string empty = "launch empty_test_bin:empty 64/64 \"_L3_Q0\" after 0\n";
   for (int round = 0; round < 2; ++round) {
-    EXPECT_EQ(host.Generate(ChannelTile(kL1, kL1, kDram)), empty);
-    EXPECT_THAT(host.Generate(ChannelTile(kL1)), HasSubstr("per_channel_i16f32_l1_bin"));
-    EXPECT_EQ(host.Generate(ChannelTile(kL1, kDram, kL1)), empty);
+    EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kDram})), empty);
+    EXPECT_THAT(host.Generate(TileOf2x4(kL1, {kL1, kL1})), HasSubstr("per_channel_i16f32_l1_bin"));
+    EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kDram, kL1})), empty);
   }
 }
 
@@ -215,15 +220,15 @@ TEST(QuantizeTest, ChannelsWithoutTheirConstantsAreRefused) {
   Host host;
   KeptLog log(3);
   host.Create(info);
-  EXPECT_EQ(host.Generate({.inputs = {{kL1, {2, 4}}}, .outputs = {{kL1, {2, 4}}}}), "refused");
+  EXPECT_EQ(host.Generate(TileOf2x4(kL1)), "refused");
   EXPECT_EQ(log.Take(),
             "ERROR: vlxapi_tile_quantize: the tile job has 1 inputs and 1 outputs, not 3 and 1\n");
   host.gives_constants = false;
-  EXPECT_EQ(host.Generate(ChannelTile(kL1), host.Create(info)), "refused");
+  EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
   host.gives_memory = false;
-  EXPECT_EQ(host.Generate(ChannelTile(kL1), host.Create(info)), "refused");
+  EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
   const std::string no_room =
-      "ERROR: ::GenKernels: no kernel serves the operator: "
+      "ERROR: vlxapi_tile_quantize::GenKernels: no kernel serves the operator: "
       "the host has no room for the scales and zero points of its channels\n";
   EXPECT_EQ(log.Take(), no_room + no_room);
 }
@@ -235,15 +240,20 @@ TEST(QuantizeTest, BuildOptions) {
       " -DF_SCALE_VECTOR_ADDR_SPACE=__global"
       " -DZERO_POINT_VECTOR_PTR_UNI_PTR_T=uni_fast_global_int_ptr_t"
       " -DSCALE_VECTOR_PTR_UNI_PTR_T=uni_global_float_ptr_t";
-  const std::pair<ZelkOpInfo_V2_0, std::string> cases[] = {
-      {Quantize(Type::Float16, shared), " -DTYPE_F16_TO_I8"},
-      {Quantize(Type::Float32, own), channels + " -DTYPE_F32_TO_I8"},
-      {Dequantize(shared, Type::Float16), ""},
-      {Dequantize(own, Type::Float16), channels},
+  const Constants in_l1_and_dram = {kL1, kDram};
+  const struct {
+    ZelkOpInfo_V2_0 info;
+    Constants constants;
+    std::string options;
+  } cases[] = {
+      {Quantize(Type::Float16, shared), {}, " -DTYPE_F16_TO_I8"},
+      {Quantize(Type::Float32, own), in_l1_and_dram, channels + " -DTYPE_F32_TO_I8"},
+      {Dequantize(shared, Type::Float16), {}, ""},
+      {Dequantize(own, Type::Float16), in_l1_and_dram, channels},
   };
   Host host;
-  for (const auto& [info, options] : cases) {
-    EXPECT_EQ(OwnBuildOptions(host, ChannelTile(kL1, kL1, kDram), host.Create(info)), options);
+  for (const auto& c : cases) {
+    EXPECT_EQ(OwnBuildOptions(host, TileOf2x4(kL1, c.constants), host.Create(c.info)), c.options);
   }
 }
 
