@@ -1,11 +1,10 @@
-// DetectionPostprocess, opcode 20008 and the custom operator "TFLite_Detection_PostProcess".
+// The device work of DetectionPostprocess.
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <sstream>
 
 #include "platform/device_runtime.h"
-#include "tests/host.h"
+#include "tests/detection_descriptions.h"
 #include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
@@ -13,58 +12,8 @@ namespace {
 
 using enum TensorDataType;
 
-constexpr int kOpcode = 20008;
-constexpr char kCustomName[] = "TFLite_Detection_PostProcess";
-constexpr char kJson[] =
-    R"({"max_detections": 10, "max_classes_per_detection": 1, "num_classes": 90,
-        "nms_score_threshold": 0.5, "nms_iou_threshold": 0.75,
-        "y_scale": 8, "x_scale": 4, "h_scale": 2.0, "w_scale": 0.5})";
-
-struct Sizes {
-  uint32_t boxes = 1917;
-  uint32_t classes = 90;  // without the background
-  uint32_t detections = 10;
-};
-
-Tensor_V2_0 Scores(const Sizes& n) {
-  return MakeTensor(UInt8, {1, n.boxes, n.classes + 1}, 1.0f / 256, 0);
-}
-Tensor_V2_0 Boxes(const Sizes& n) { return MakeTensor(UInt8, {1, n.boxes, 4}, 0.5f, 128); }
-Tensor_V2_0 Anchors(const Sizes& n) { return MakeTensor(UInt8, {n.boxes, 4}, 0.25f, 3); }
-
-DetectionPostprocessingOptions Options() {
-  DetectionPostprocessingOptions options;
-  options.mMaxDetections = 10;
-  options.mDetectionsPerClass = 100;
-  options.mNmsScoreThreshold = 0.5f;
-  options.mNmsIouThreshold = 0.75f;
-  options.mYScale = 8;
-  options.mXScale = 4;
-  options.mHScale = 2;
-  options.mWScale = 0.5f;
-  return options;
-}
-
-// The options have to outlive the operator.
-ZelkOpInfo_V2_0 DescribeOwn(DetectionPostprocessingOptions& options, const Sizes& n = {},
-                            TensorDataType type = Float32) {
-  return Describe(kOpcode, {Scores(n), Boxes(n), Anchors(n)},
-                  {MakeTensor(type, {1, n.detections}), MakeTensor(type, {1, n.detections, 4}),
-                   MakeTensor(type, {1, n.detections}), MakeTensor(type, {1})},
-                  &options);
-}
-
-ZelkOpInfo_V2_0 DescribeCustomDetection(const char* json = kJson, const Sizes& n = {},
-                                        TensorDataType type = Float32) {
-  return DescribeCustom(
-      kCustomName, {Boxes(n), Scores(n), Anchors(n)},
-      {MakeTensor(type, {1, n.detections, 4}), MakeTensor(type, {1, n.detections}),
-       MakeTensor(type, {1, n.detections}), MakeTensor(type, {1})},
-      json);
-}
-
 // In the order of the own opcode.
-Tile WholeTile(const Sizes& n = {}) {
+Tile WholeTile(const DetectionSizes& n = {}) {
   return {.inputs = {{kDram, {1, n.boxes, n.classes + 1}},
                      {kDram, {1, n.boxes, 4}},
                      {kDram, {n.boxes, 4}}},
@@ -92,147 +41,6 @@ std::string Programs(const std::string& text) {
     programs += line.substr(from, line.find(':') - from) + "\n";
   }
   return programs;
-}
-
-TEST(DetectionPostprocessTest, ReasonsForRefusal) {
-  using Info = ZelkOpInfo_V2_0;
-  using Own = DetectionPostprocessingOptions;
-  const struct {
-    const char* reason;
-    std::function<void(Info&, Own&)> change;
-  } cases[] = {
-      {"", [](Info&, Own&) {}},
-      {"Input number(2) is not supported!", [](Info& i, Own&) { i.inputs.pop_back(); }},
-      {"Output number(3) is not supported!", [](Info& i, Own&) { i.outputs.pop_back(); }},
-      {"DetectionPostprocessingOptions is missing", [](Info& i, Own&) { i.option = nullptr; }},
-      {"min(detections_per_class, max_detections) is greater than kNumDetectionsPerClass",
-       [](Info&, Own& o) { o.mMaxDetections = o.mDetectionsPerClass = 51; }},
-      {"Input shape dimension(2) is not supported!",
-       [](Info& i, Own&) { i.inputs[0].shape.dims.pop_back(); }},
-      {"Input shape dimension(3) is not supported!",
-       [](Info& i, Own&) { i.inputs[2].shape.dims.push_back(1); }},
-      {"Output shape dimension(3) is not supported!",
-       [](Info& i, Own&) { i.outputs[2].shape.dims.push_back(1); }},
-      {"Input data type(Int8) is not supported!", [](Info& i, Own&) { i.inputs[1].type = Int8; }},
-      {"Output data type(Int32) is not supported!",
-       [](Info& i, Own&) { i.outputs[3].type = Int32; }},
-      {"Output0 data type is not equal to Output1 data type",
-       [](Info& i, Own&) { i.outputs[0].type = Float16; }},
-      {"Output0 data type is not equal to Output3 data type",
-       [](Info& i, Own&) { i.outputs[3].type = Float16; }},
-      {"max_detections is less than 0", [](Info&, Own& o) { o.mMaxDetections = -1; }},
-      {"max_classes_per_detection is less than 0",
-       [](Info&, Own& o) { o.mMaxClassesPerDetection = -1; }},
-      {"num_classes is less than 0", [](Info& i, Own&) { i.inputs[0].shape.dims[2] = 0; }},
-      {"useRegularNms is not equal to true", [](Info&, Own& o) { o.mUseRegularNms = false; }},
-      {"isBGInLabel is not equal to false", [](Info&, Own& o) { o.mIsBGInLabel = true; }},
-      {"detections_per_class is less than 0", [](Info&, Own& o) { o.mDetectionsPerClass = -1; }},
-      {"Input Score H (batches) is not equal to 1",
-       [](Info& i, Own&) { i.inputs[0].shape.dims[0] = 2; }},
-      {"Input Score C is not equal to numClasses_with_BG",
-       [](Info& i, Own&) { i.inputs[0].shape.dims[2] = 65536 + 91; }},
-      {"Input Bbox H (batches) is not equal to Input Score H (batches)",
-       [](Info& i, Own&) { i.inputs[1].shape.dims[0] = 2; }},
-      {"Input Bbox W (boxesNum) is not equal to Input Score W (boxesNum)",
-       [](Info& i, Own&) { i.inputs[1].shape.dims[1] = 1916; }},
-      {"Input Bbox C (boxEncodingLength) is not equal to 4",
-       [](Info& i, Own&) { i.inputs[1].shape.dims[2] = 5; }},
-      {"Input Anchor C is not equal to 4", [](Info& i, Own&) { i.inputs[2].shape.dims[1] = 5; }},
-      {"Input Anchor W (boxesNum) is not equal to Input Score W (boxesNum)",
-       [](Info& i, Own&) { i.inputs[2].shape.dims[0] = 1916; }},
-      {"Output Score W (batches) is not equal to Input Score H (batches)",
-       [](Info& i, Own&) { i.outputs[0].shape.dims[0] = 2; }},
-      {"Output Score C (outDetections) is not equal to maxDetections",
-       [](Info& i, Own&) { i.outputs[0].shape.dims[1] = 11; }},
-      {"Output Bbox H (batches) is not equal to Input Score H (batches)",
-       [](Info& i, Own&) { i.outputs[1].shape.dims[0] = 2; }},
-      {"Output Bbox W (outDetections) is not equal to Output Score C (outDetections)",
-       [](Info& i, Own&) { i.outputs[1].shape.dims[1] = 11; }},
-      {"Output shape 0(1x10) is not equal to Output shape2(1x11)",
-       [](Info& i, Own&) { i.outputs[2].shape.dims[1] = 11; }},
-      {"Output Num C (batches) is not equal to Input Score H (batches)",
-       [](Info& i, Own&) { i.outputs[3].shape.dims[0] = 2; }},
-      {"Input 2 has no scale or no zero point",
-       [](Info& i, Own&) { i.inputs[2].quant_params.scale.clear(); }},
-  };
-  for (const auto& c : cases) {
-    Own options = Options();
-    ZelkOpInfo_V2_0 info = DescribeOwn(options);
-    c.change(info, options);
-    EXPECT_EQ(Host::Refusal(info), c.reason);
-  }
-}
-
-TEST(DetectionPostprocessTest, LimitsOfTheSupportCheck) {
-  const std::string classes =
-      "[VLX NN] DetectionPostprocess::IsSupported: unsupported numClasses: ";
-  const struct {
-    Sizes sizes;
-    std::string reason;
-  } cases[] = {
-      {{.classes = 12}, ""},
-      {{.classes = 13}, classes + "13"},
-      {{.classes = 75}, classes + "75"},
-      {{.classes = 76}, ""},
-      {{.classes = 91}, classes + "91"},
-      {{.boxes = 2600}, ""},
-      {{.boxes = 2601}, "boxesNum is greater than ALL_MAX_BBOX"},
-      {{.boxes = kDynamicDimension}, "boxesNum is greater than ALL_MAX_BBOX"},
-      {{.detections = 100}, ""},
-  };
-  for (const auto& c : cases) {
-    DetectionPostprocessingOptions options = Options();
-    options.mMaxDetections = static_cast<int32_t>(c.sizes.detections);
-    options.mDetectionsPerClass = 50;
-    EXPECT_EQ(Host::Refusal(DescribeOwn(options, c.sizes)), c.reason);
-  }
-}
-
-TEST(DetectionPostprocessTest, CustomOptions) {
-  const std::pair<const char*, const char*> cases[] = {
-      {kJson, ""},
-      {R"({"max_detections": 10, "num_classes": 90})", ""},
-      {R"({"max_detections": 10, "num_classes": 90, "use_regular_nms": false})",
-       "useRegularNms is not equal to true"},
-      {R"({"max_detections": 10, "num_classes": 89})",
-       "Input Score C is not equal to numClasses_with_BG"},
-      {R"({"max_detections": 10})", "num_classes is missing or not an integer"},
-      {R"({"max_detections": 10.5, "num_classes": 90})",
-       "max_detections is missing or not an integer"},
-      {R"({"max_detections)", "max_detections is missing or not an integer"},
-      {nullptr, "max_detections is missing or not an integer"},
-  };
-  for (const auto& [json, reason] : cases) {
-    EXPECT_EQ(Host::Refusal(DescribeCustomDetection(json)), reason);
-  }
-}
-
-TEST(DetectionPostprocessTest, Planning) {
-  DetectionPostprocessingOptions options = Options();
-  options.mMaxDetections = 100;
-  options.mDetectionsPerClass = 50;
-  Host host;
-  host.Create(DescribeOwn(options, {.detections = 100}));
-  EXPECT_EQ(host.GetFusionInfo().type, 0);
-  EXPECT_FALSE(host.GetFusionInfo().io_to_l1);
-  EXPECT_TRUE(host.GetFusionInfo().const_to_l1);
-  EXPECT_EQ(host.GetTileInfo().type, 0);
-  EXPECT_TRUE(host.RequestInternalMemory({}));
-  EXPECT_EQ(host.requests,
-            "Local_memory_pool 4 5355\nCut_score 1 234000\nCut_anchor 1 20800\nCut_bbox 1 10400\n"
-            "Cut_num 1 4\nScore_buf_l1 1 23296\nAnchor_Bbox_buf_l1 1 2048\nCLASS_anchor 1 92160\n"
-            "CLASS_bbox 5 92160\nSORTED_index 1 46080\nDecoded_bbox 5 368640\nNMS_bbox 1 72000\n"
-            "NMS_score 1 4500\nNMS_Class 1 9000\nSORT_NMS_score 1 4500\nSORT_NMS_index 1 9000\n"
-            "SORT_NMS_score_buf 1 4500\nSORT_NMS_index_buf 1 9000\n");
-}
-
-TEST(DetectionPostprocessTest, OneDetectionLeavesRoomForTheNumberOfBoxesOfEachClass) {
-  DetectionPostprocessingOptions options = Options();
-  options.mMaxDetections = 1;
-  Host host;
-  host.Create(DescribeOwn(options, {.detections = 1}));
-  EXPECT_TRUE(host.RequestInternalMemory({}));
-  EXPECT_NE(host.requests.find("\nSORT_NMS_index 1 360\n"), std::string::npos) << host.requests;
 }
 
 // Every tile has the same work, and waits for nothing of the tiles before it.
@@ -358,11 +166,11 @@ TEST(DetectionPostprocessTest, Placements) {
   };
   for (const auto& c : cases) {
     for (const auto& [type, word] : {std::pair{Float16, "fp16"}, {Float32, "fp32"}}) {
-      DetectionPostprocessingOptions options = Options();
+      DetectionPostprocessingOptions options = UsualOptions();
       Host host;
       host.placements = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}};
       for (const char* name : c.in_dram) host.placements[name] = kDram;
-      host.Create(DescribeOwn(options, {}, type));
+      host.Create(DescribeDetection(options, {}, type));
       ASSERT_TRUE(host.RequestInternalMemory({}));
       std::ostringstream programs;
       programs << "cut_in_dram_out_l1_temp_l1_bin\n"
@@ -388,10 +196,10 @@ TEST(DetectionPostprocessTest, AStageWithoutAProgramEndsTheTile) {
   const auto last_launch = [](const std::string& text) {
     return text.substr(text.rfind("launch "));
   };
-  DetectionPostprocessingOptions options = Options();
+  DetectionPostprocessingOptions options = UsualOptions();
   Host host;
   host.placements = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}, {"SORTED_index", kDram}};
-  host.Create(DescribeOwn(options));
+  host.Create(DescribeDetection(options));
   ASSERT_TRUE(host.RequestInternalMemory({}));
   host.Generate(WholeTile());
   host.wait_events = host.events;
@@ -432,11 +240,11 @@ TEST(DetectionPostprocessTest, ThresholdsStayWithinTheScores) {
 
 // Kernels start at the tile, fills at the start of the memory.
 TEST(DetectionPostprocessTest, ATileInsideLargerBuffers) {
-  const Sizes sizes = {.detections = 5};
-  DetectionPostprocessingOptions options = Options();
+  const DetectionSizes sizes = {.detections = 5};
+  DetectionPostprocessingOptions options = UsualOptions();
   options.mMaxDetections = 5;
   Host host;
-  host.Create(DescribeOwn(options, sizes, Float16));
+  host.Create(DescribeDetection(options, sizes, Float16));
   ASSERT_TRUE(host.RequestInternalMemory({}));
   Tile tile = WholeTile(sizes);
   tile.inputs[2] = {kDram, {1917, 4}, {2000, 4}, {10, 0}};
