@@ -10,6 +10,13 @@ constexpr DeviceProgram kPrograms[] = {
 #include "kernel_table.inc"
 };
 
+// Most programs begin with a header of their own; some are ELF executables.
+bool IsExecutable(const DeviceProgram& program) {
+  return std::string_view(reinterpret_cast<const char*>(program.bytes), 4) ==
+         "\x7f"
+         "ELF";
+}
+
 }  // namespace
 
 DeviceProgram FindProgram(std::string_view name) {
@@ -22,19 +29,24 @@ DeviceProgram FindProgram(std::string_view name) {
 OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
                                 const std::string& kernel_name) {
   const DeviceProgram used = program ? program : ZELK_PROGRAM(::empty_test_bin);
-  return {CreateKernelWithCLBinary(clinfo.context, clinfo.device,
-                                   reinterpret_cast<const char*>(used.bytes), used.size,
-                                   program ? kernel_name : "empty"),
+  const auto create = IsExecutable(used) ? CreateKernelWithBinary : CreateKernelWithCLBinary;
+  return {create(clinfo.context, clinfo.device, reinterpret_cast<const char*>(used.bytes),
+                 used.size, program ? kernel_name : "empty"),
           !program};
 }
 
-FoundKernel FindOrCreateKernel(KernelCache& cache, Placement placement,
-                               const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                               const char* kernel_name) {
-  OperatorKernel& kernel = cache[{kernel_name, placement}];
-  const bool is_new = kernel.kernel() == nullptr;
-  if (is_new) kernel = CreateKernelFrom(program, clinfo, kernel_name);
-  return {kernel, is_new};
+FoundKernel KernelCache::FindOrCreate(const DeviceProgram& program, std::string_view kernel_name,
+                                      Placement placement, const OpenCLInfo_V2_0& clinfo) {
+  auto entry = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& known) {
+    return known.program == program.bytes && known.kernel_name == kernel_name &&
+           (program || known.placement == placement);
+  });
+  if (entry == entries_.end()) {
+    entry = entries_.insert(entry, {program.bytes, std::string(kernel_name), placement, {}});
+  }
+  const bool is_new = entry->kernel.kernel() == nullptr;
+  if (is_new) entry->kernel = CreateKernelFrom(program, clinfo, entry->kernel_name);
+  return {entry->kernel, is_new};
 }
 
 }  // namespace brivon::zelk::ops

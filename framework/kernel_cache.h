@@ -3,10 +3,9 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <map>
+#include <list>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "framework/mapped_memory.h"
 #include "zelk/kernel_binaries.h"
@@ -34,6 +33,11 @@ struct OperatorKernel {
   bool empty = false;
 };
 
+// The kernel of that name, or the empty kernel where there is no program. The handle is null only
+// when the device runtime is missing; a program that the runtime refuses ends the process.
+OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
+                                const std::string& kernel_name);
+
 // The kinds of memory that up to 16 operands lie in, in their order.
 class Placement {
  public:
@@ -50,22 +54,26 @@ class Placement {
   uint64_t kinds_ = 0;
 };
 
-// An operator's kernels by what names them, told apart by its address, and by the placement of
-// their operands. All else that decides on a kernel is fixed with the operator's description.
-using KernelCache = std::map<std::pair<const void*, Placement>, OperatorKernel>;
-
-// The kernel of that name, or the empty kernel where there is no program. The handle is null only
-// when the device runtime is missing; a program that the runtime refuses ends the process.
-OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                                const std::string& kernel_name);
-
-// The cached kernel for a placement, made from the program on first use.
 struct FoundKernel {
-  const OperatorKernel& kernel;
+  OperatorKernel kernel;
   bool is_new;
 };
-FoundKernel FindOrCreateKernel(KernelCache& cache, Placement placement,
-                               const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                               const char* kernel_name);
+
+// An operator's kernels. A program is loaded once for each kernel in it, whatever placements it
+// serves; the empty kernel is new for each placement, so that each is reported.
+class KernelCache {
+ public:
+  FoundKernel FindOrCreate(const DeviceProgram& program, std::string_view kernel_name,
+                           Placement placement, const OpenCLInfo_V2_0& clinfo);
+
+ private:
+  struct Entry {
+    const unsigned char* program;
+    std::string kernel_name;
+    Placement placement;
+    OperatorKernel kernel;
+  };
+  std::list<Entry> entries_;  // a handful at most
+};
 
 }  // namespace brivon::zelk::ops

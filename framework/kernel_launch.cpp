@@ -48,4 +48,38 @@ bool WasLaunched(int status, std::string_view operator_name, std::string_view ke
   return false;
 }
 
+TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target, KernelCache& cache,
+                       const DeviceProgram& program, const char* kernel_name, Placement placement,
+                       const char* no_program)
+    : TileLaunch(operator_name, target, kernel_name,
+                 cache.FindOrCreate(program, kernel_name, placement, target.clinfo), no_program) {}
+
+TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target,
+                       const DeviceProgram& program, const char* kernel_name,
+                       const char* no_program)
+    : TileLaunch(operator_name, target, kernel_name,
+                 {CreateKernelFrom(program, target.clinfo, kernel_name), true}, no_program) {}
+
+TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target,
+                       const char* kernel_name, const FoundKernel& found, const char* no_program)
+    : args(found.kernel),
+      operator_name_(operator_name),
+      target_(target),
+      kernel_name_(kernel_name),
+      kernel_(found.kernel),
+      is_new_(found.is_new) {
+  if (is_new_ && is_empty()) ZELK_LOG(ERROR) << operator_name_ << no_program;
+}
+
+bool TileLaunch::Append(const WorkSize& work, const std::string& job_name) {
+  if (const int status = args.TakeStatus()) {
+    ZELK_LOG(ERROR) << operator_name_ << "::GenKernels: kernel " << kernel_name_
+                    << " can't take an argument, err: " << status;
+    return false;
+  }
+  const int status = AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events,
+                                  target_.events, job_name);
+  return WasLaunched(status, operator_name_, is_empty() ? "empty" : kernel_name_);
+}
+
 }  // namespace brivon::zelk::ops

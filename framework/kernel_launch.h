@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "framework/kernel_args.h"
+#include "framework/kernel_cache.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -20,6 +22,13 @@ struct WorkSize {
 WorkSize OneWorkGroup(const cl::Device& device);     // of the device's largest size
 WorkSize AllComputeUnits(const cl::Device& device);  // one such group for each unit
 
+// What a host hands to GenKernels besides the tile.
+struct LaunchTarget {
+  const OpenCLInfo_V2_0& clinfo;
+  const BatchEvents* wait_events;
+  BatchEvents* events;
+};
+
 // The status of a launch that the runtime took without handing out its event: it did not happen.
 inline constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
 
@@ -31,5 +40,45 @@ int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const 
 // The answer of an operator without a text of its own for a refused launch: whether the status says
 // that it happened, with an ERROR line if it didn't.
 bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name);
+
+// One launch of a hand-written kernel: found in the operator's cache or created, then given its
+// arguments, then appended.
+//
+//   TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "pow",
+//                     Placement(base, result));
+//   launch.args.AddBuffer(base, base.placed());
+//   launch.args.RequireTaken("[VLX NN] setArg(0) fail");
+//   return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Pow", job));
+//
+// Where there is no program the empty kernel runs. An ERROR line says so once for each placement.
+class TileLaunch {
+ public:
+  static constexpr const char* kNoProgram = "::no suitable prebuilt kernel, run empty kernel!";
+
+  TileLaunch(const char* operator_name, const LaunchTarget& target, KernelCache& cache,
+             const DeviceProgram& program, const char* kernel_name, Placement placement,
+             const char* no_program = kNoProgram);
+  // A kernel that is made anew for each tile.
+  TileLaunch(const char* operator_name, const LaunchTarget& target, const DeviceProgram& program,
+             const char* kernel_name, const char* no_program = kNoProgram);
+
+  bool is_new() const { return is_new_; }
+  bool is_empty() const { return kernel_.empty; }
+
+  KernelArgs args;
+
+  // False, after an ERROR line, when the runtime refused the launch or, before, an argument.
+  bool Append(const WorkSize& work, const std::string& job_name);
+
+ private:
+  TileLaunch(const char* operator_name, const LaunchTarget& target, const char* kernel_name,
+             const FoundKernel& found, const char* no_program);
+
+  const char* operator_name_;
+  LaunchTarget target_;
+  const char* kernel_name_;
+  OperatorKernel kernel_;
+  bool is_new_;
+};
 
 }  // namespace brivon::zelk::ops

@@ -45,7 +45,7 @@ void TileInfoLines(std::ostream& os, const TileInfo& info) {
   os << std::endl;
   Line(os, 4, ".type", info.type);
   Line(os, 4, ".data_format", info.data_format);
-  if (info.type == 2) BlockLine(os, 4, ".filter_cfg", info.filter_cfg);
+  if (info.type == kWindowTiles) BlockLine(os, 4, ".filter_cfg", info.filter_cfg);
   ShapeLines(os, ".basic_tile_shape", info.basic_tile_shape);
   if constexpr (std::is_same_v<TileInfo, TileInfo_V2_0>) {
     ShapeLines(os, ".basic_tile_shape_backward", info.basic_tile_shape_backward);

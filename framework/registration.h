@@ -40,10 +40,16 @@ class RegisterationTable {
 // The host's memory for an operator of this size; null after an ERROR line.
 void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t opcode);
 
-// One static object at namespace scope registers Op for one opcode, or one custom name.
+// One static object at namespace scope registers Op for one opcode, or one custom name:
+//
+//   const ZelkOpRegistry<Fill> fill(BuiltinOperator::FILL);
+//   const ZelkOpRegistry<Fill> custom_fill("FILL");
 template <class Op>
 class ZelkOpRegistry {
  public:
+  explicit ZelkOpRegistry(BuiltinOperator opcode) : ZelkOpRegistry(static_cast<int>(opcode)) {}
+  explicit ZelkOpRegistry(OwnOperator opcode) : ZelkOpRegistry(static_cast<int>(opcode)) {}
+  explicit ZelkOpRegistry(const char* custom_name) : ZelkOpRegistry(kCustomOpcode, custom_name) {}
   explicit ZelkOpRegistry(int opcode, std::string name = "") {
     RegisterationTable::Add({opcode, "2_0", std::move(name), ZelkOpCreator, Op::IsSupported,
                              Op::IsActivationSupported, Op::IsDynamicShapeSupported,

@@ -11,7 +11,7 @@ namespace brivon::zelk::ops {
 class RequiredArgs {
  public:
   // Messages begin with the operator's name and the method that binds.
-  RequiredArgs(const cl::Kernel& kernel, const std::string& op_name, const char* method)
+  RequiredArgs(const OperatorKernel& kernel, const std::string& op_name, const char* method)
       : args_(kernel), op_name_(op_name), method_(method) {}
 
   void EnterMethod(const char* method) { method_ = method; }

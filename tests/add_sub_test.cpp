@@ -396,8 +396,10 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
       const std::string kernel =
           kind == kL1 ? "_nn_add_uint8_t_false_kernel_output_s0___outermost___block_id_x_830afc"
                       : "empty";
-      EXPECT_EQ(log.Take(), "ERROR: Add::GenKernels: failed to launch kernel " + kernel +
-                                ", err: " + (status == 0 ? "-58" : "-5") + "\n");
+      const std::string no_program =
+          kind == kL1 ? "" : "ERROR: [Halide] Unsupported build combination! Run empty kernel!\n";
+      EXPECT_EQ(log.Take(), no_program + "ERROR: Add::GenKernels: failed to launch kernel " +
+                                kernel + ", err: " + (status == 0 ? "-58" : "-5") + "\n");
       EXPECT_THAT(host.Generate(tile), StartsWith("launch"));
     }
   }

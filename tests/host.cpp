@@ -123,6 +123,30 @@ std::vector<ShapeOffset> Host::GetOutputShapeOffset(const std::vector<ShapeOffse
   return serializer_.DeserializeShapeOffsets(buffer);
 }
 
+std::vector<ShapeOffset> Host::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs,
+                                                   uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(OpApiV2_getInputShapeOffset(context_, op, serializer_.SerializeShapeOffsets(outputs),
+                                          &buffer));
+  return serializer_.DeserializeShapeOffsets(buffer);
+}
+
+std::vector<Shape_V2_0> Host::GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes,
+                                                       uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(
+      OpApiV2_getInputShapePreferPitch(context_, op, serializer_.SerializeShapes(shapes), &buffer));
+  return serializer_.DeserializeShapes(buffer);
+}
+
+std::vector<Shape_V2_0> Host::GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes,
+                                                        uint32_t op) {
+  unsigned char* buffer = nullptr;
+  EXPECT_TRUE(OpApiV2_getOutputShapePreferPitch(context_, op, serializer_.SerializeShapes(shapes),
+                                                &buffer));
+  return serializer_.DeserializeShapes(buffer);
+}
+
 bool Host::RequestInternalMemory(const std::vector<Shape_V2_0>& inputs, uint32_t op) {
   return OpApiV2_requestInternalMemory(context_, op, serializer_.SerializeShapes(inputs));
 }
@@ -164,6 +188,7 @@ uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
 }
 
 MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
+  EXPECT_LT(memhdl, memories_.size()) << "an operator asked for memory that it was never given";
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
   return {memory.kind, 0, 0, SubBuffer(memory.general, byte_offset),
@@ -172,6 +197,7 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
 
 void* Host::AddProprietaryConstTensor(uint32_t layer_id, int32_t size, std::string name) {
   EXPECT_EQ(layer_id, kLayer);
+  if (!gives_constants) return nullptr;
   return constants.insert_or_assign(name, std::vector<unsigned char>(size)).first->second.data();
 }
 

@@ -8,6 +8,7 @@
 //             "  buffer in0+0, buffer out0+0, ...\n");
 #pragma once
 
+#include <cstddef>
 #include <deque>
 #include <map>
 #include <string>
@@ -25,6 +26,17 @@ inline constexpr MemoryType kDram = 3;
 Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims);
 Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
                        int32_t zero_point);
+
+// Constant data has to outlive the operator, as the host's own does.
+template <class T>
+Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
+                         const std::vector<T>& values) {
+  Tensor_V2_0 tensor = MakeTensor(type, std::move(dims));
+  tensor.lifetime = kConstantLifetime;
+  tensor.data = values.data();
+  tensor.data_size = values.size() * sizeof(T);
+  return tensor;
+}
 
 // The option object and the custom-option text have to outlive the operator.
 ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
@@ -69,6 +81,12 @@ class Host : private HostMemoryInterface {
   TileInfo_V2_0 GetTileInfo(uint32_t op = 0);
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs,
                                                 uint32_t op = 0);
+  std::vector<ShapeOffset> GetInputShapeOffset(const std::vector<ShapeOffset>& outputs,
+                                               uint32_t op = 0);
+  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes,
+                                                   uint32_t op = 0);
+  std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes,
+                                                    uint32_t op = 0);
   bool RequestInternalMemory(const std::vector<Shape_V2_0>& inputs, uint32_t op = 0);
 
   // What the operator appended for a tile, "refused" in front when it answered false. Input i is
@@ -81,10 +99,11 @@ class Host : private HostMemoryInterface {
 
   ZelkContext* context() { return context_; }
 
-  BatchEvents wait_events;   // of the next tiles
-  BatchEvents events;        // of the last tile
-  bool gives_memory = true;  // whether operators get a host memory interface
-  std::string requests;      // a line for each internal memory: "name kind size"
+  BatchEvents wait_events;      // of the next tiles
+  BatchEvents events;           // of the last tile
+  bool gives_memory = true;     // whether operators get a host memory interface
+  bool gives_constants = true;  // whether that has room for constants of their own
+  std::string requests;         // a line for each internal memory: "name kind size"
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
 

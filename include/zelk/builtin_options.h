@@ -18,6 +18,16 @@ namespace brivon::zelk::ops {
   std::ostream& operator<<(std::ostream&, Name);
 #include "zelk/builtin_enumerations.def"
 
+// The library's own operators, numbered apart from BuiltinOperator.
+enum class OwnOperator : int32_t {
+  CHANNEL_SHUFFLE = 20000,
+  CROP_AND_RESIZE = 20006,
+  DETECTION_POSTPROCESS = 20008,
+  INSTANCE_NORM = 20009,
+  LAYER_NORM = 20010,
+  GATHER_ELEMENTS = 20016,
+};
+
 // Pairs of padding before and after, one for each padded dimension.
 struct Padding {
   std::vector<std::pair<int, int>> pad_size;

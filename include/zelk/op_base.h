@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <nlohmann/json.hpp>
+#include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,6 +13,9 @@
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
+
+// The handle of internal memory that an operator hasn't got: no host gives it.
+inline constexpr uint64_t kNoMemoryHandle = ~uint64_t{0};
 
 // Device memory belongs to the host; operators reach it through this interface.
 class HostMemoryInterface {
@@ -96,7 +99,7 @@ class ZelkOpBase : public ZelkOpAllocator {
   // interface.
   MemoryObject GetMemoryObject(const TileTensorInfo_V2_0& operand,
                                unsigned long element_size) const;
-  // A handle of internal device memory; all bits set without a host memory interface.
+  // A handle of internal device memory; kNoMemoryHandle without a host memory interface.
   uint64_t RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,
                          std::string name);
   // Null when the host gave none.
@@ -108,7 +111,13 @@ class ZelkOpBase : public ZelkOpAllocator {
   TileInfo_V2_0 tile_info;
   ZelkOpInfo_V2_0 op_info;
   MemDelegateHandle mem_delegate;
-  nlohmann::json custom_options;  // null unless a custom operator came with options
+
+ private:
+  // Apart, so that only who reads the options has to include the whole of JSON.
+  const std::unique_ptr<const nlohmann::json> parsed_options_;
+
+ protected:
+  const nlohmann::json& custom_options;  // null unless a custom operator came with options
 };
 
 template <>

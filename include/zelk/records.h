@@ -45,6 +45,28 @@ inline constexpr uint32_t kDynamicDimension = 0xFFFFFFFF;
 inline constexpr int32_t kConstantLifetime = 3;
 inline constexpr int32_t kCustomOpcode = 32;
 
+// How an operator may run together with its neighbours. Hosts know two more kinds, 100 and 101,
+// that no operator proposes.
+enum FusionType : int32_t {
+  kNoFusion = 0,
+  kTileFusion = 1,    // on the same tiles
+  kWindowFusion = 2,  // on tiles that grow by the filter
+  kReshapeFusion = 3,
+};
+
+// What a host has to heed when it cuts an operator's tensors into tiles.
+enum TileType : int32_t {
+  kPlainTiles = 0,
+  kBasicTiles = 1,   // the basic tile shapes
+  kWindowTiles = 2,  // these and the filter configuration
+};
+
+enum DataFormat : int32_t {
+  kAnyFormat = 0,
+  kChannelsLast = 1,
+  kChannelsFirst = 2,
+};
+
 using BatchEvents = std::vector<cl::BatchEventVLX>;
 
 // An object of the host; its address travels in buffers and both values are written back into it.
@@ -122,15 +144,15 @@ struct ZelkOpInfo_V1_0 {
 };
 
 struct FusionInfo_V1_0 {
-  int32_t type = 0;
+  int32_t type = kNoFusion;  // FusionType
   ZelkOpInfo_V1_0 op_info;
   bool io_to_l1 = true;
   bool const_to_l1 = true;
 };
 
 struct TileInfo_V1_0 {
-  int32_t type = 0;
-  int32_t data_format = 0;
+  int32_t type = kPlainTiles;        // TileType
+  int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
   int32_t tile_axis = -1;
   std::vector<Shape_V1_0> basic_tile_shape;

@@ -18,12 +18,12 @@ namespace {
 
 constexpr char kName[] = "[VLX NN] Activation";
 
-constexpr int32_t kLogistic = 14;
-constexpr int32_t kRelu = 19;
-constexpr int32_t kReluN1To1 = 20;
-constexpr int32_t kRelu6 = 21;
-constexpr int32_t kTanh = 28;
-constexpr int32_t kHardSwish = 117;
+constexpr auto kLogistic = static_cast<int32_t>(BuiltinOperator::LOGISTIC);
+constexpr auto kRelu = static_cast<int32_t>(BuiltinOperator::RELU);
+constexpr auto kReluN1To1 = static_cast<int32_t>(BuiltinOperator::RELU_N1_TO_1);
+constexpr auto kRelu6 = static_cast<int32_t>(BuiltinOperator::RELU6);
+constexpr auto kTanh = static_cast<int32_t>(BuiltinOperator::TANH);
+constexpr auto kHardSwish = static_cast<int32_t>(BuiltinOperator::HARD_SWISH);
 
 constexpr TypeSet kTanhTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                              TensorDataType::Float32);
@@ -91,6 +91,13 @@ bool FitsOutputQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return true;
 }
 
+// ReLU kernels take no zero point, but the bounds that follow from it.
+bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  if (IsRelu(info.opcode) || !kQuantised8Bit.Has(info.inputs[0].type)) return true;
+  return check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0) &&
+         (info.opcode != kHardSwish || check.OutputScaleIsNotZero(0));
+}
+
 }  // namespace
 
 class Activation : public ZelkOpBase {
@@ -138,7 +145,8 @@ bool Activation::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
   return check.InputRank(0) && check.OutputRank(0, rank, rank) &&
          check.InputType(0, info.opcode == kTanh ? kTanhTypes : kQuantised8Bit) &&
          check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-         FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised();
+         FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised() &&
+         FitsArguments(check, info);
 }
 
 void Activation::Initialize() {
@@ -160,7 +168,7 @@ void Activation::SetReluBounds() {
   const double type_lowest = is_unsigned ? 0 : -128;
   const double type_highest = is_unsigned ? 255 : 127;
   const auto quantised = [&](double value) {
-    const double result = std::round(value / output_scale_) + output_zero_point_;
+    const double result = std::round(value / output_scale_) + FirstZeroPoint(op_info.outputs[0]);
     return std::fmin(std::fmax(result, type_lowest), type_highest);
   };
   const auto byte = [](double value) { return static_cast<uint8_t>(static_cast<int32_t>(value)); };
@@ -200,8 +208,8 @@ FusionInfo_V2_0& Activation::GetFusionInfo() {
 
 TileInfo_V2_0& Activation::GetTileInfo() {
   ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (!HasOperands(op_info, 1, 1, kName)) return tile_info;
   tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, 2, 128));
   return tile_info;
@@ -226,17 +234,18 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
     ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;
     return false;
   }
+  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
 
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), output.kind());
   DeviceProgram program;  // the larger memories may mix
   if (input.InL1() && output.InL1()) program = variant_->l1;
   if (input.InDram() && output.InDram()) program = variant_->dram;
-  const auto& [kernel, is_new] =
-      FindOrCreateKernel(kernels_, Placement(input, output), program, clinfo, variant_->kernel);
+  const auto [kernel, is_new] =
+      kernels_.FindOrCreate(program, variant_->kernel, Placement(input, output), clinfo);
   if (is_new && kernel.empty) {
     ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
   }
@@ -244,7 +253,7 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
                   << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
 
   if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
+    KernelArgs args(kernel);
     args.AddBuffer(input, input.placed());
     args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(0) fail");
     args.AddBuffer(output, output.placed());

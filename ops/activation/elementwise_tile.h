@@ -31,10 +31,10 @@ inline Shape_V2_0 BasicTile(const Shape_V2_0& shape, int32_t rows, int32_t colum
   return tile;
 }
 
-// Fusion type 1 pays off when a row of input 0 fills at least 80 % of the 64 lanes, otherwise 0.
-inline int32_t FusionTypeByRow(const ZelkOpInfo_V2_0& info) {
-  if (info.inputs.empty() || info.inputs[0].shape.dims.empty()) return 0;
-  return static_cast<int32_t>(info.inputs[0].shape.dims.back()) >= 52 ? 1 : 0;
+// Fusion pays off when a row of input 0 fills at least 80 % of the 64 lanes.
+inline FusionType FusionTypeByRow(const ZelkOpInfo_V2_0& info) {
+  if (info.inputs.empty() || info.inputs[0].shape.dims.empty()) return kNoFusion;
+  return static_cast<int32_t>(info.inputs[0].shape.dims.back()) >= 52 ? kTileFusion : kNoFusion;
 }
 
 // Output 0 has the tile of input 0.

@@ -176,7 +176,8 @@ class Fill : public ZelkOpBase {
   void AddOutputShape(KernelArgs& args, const TileTensorInfo_V2_0& output) const;
 
   KernelCache kernels_;
-  uint64_t descriptor_handle_ = ~uint64_t{0};
+  const unsigned char* dynamic_program_ = nullptr;  // known to hold the kernel for dynamic shapes
+  uint64_t descriptor_handle_ = kNoMemoryHandle;
 };
 
 bool Fill::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
@@ -224,14 +225,14 @@ bool Fill::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
 }
 
 FusionInfo_V2_0& Fill::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   fusion_info.io_to_l1 = false;
   return fusion_info;
 }
 
 TileInfo_V2_0& Fill::GetTileInfo() {
   ZELK_LOG(DEBUG) << kPrefix << "::GetTileInfo()";
-  tile_info.type = 0;
+  tile_info.type = kPlainTiles;
   return tile_info;
 }
 
@@ -271,14 +272,17 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   }
   ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: kernel_name=" << kernel_name;
   const DeviceProgram& program = value.InL1() ? width->l1 : width->dram;
-  const bool mixed = value.InL1() != output.InL1();  // no program serves that
-  OperatorKernel& kernel = kernels_[{kernel_name, Placement(shape, value, output)}];
-  const bool is_new = kernel.kernel() == nullptr;
-  if (is_new && dynamic && !HoldsKernel(program, clinfo, kernel_name)) {
-    ZELK_LOG(ERROR) << kPrefix << "::GenKernels: no kernel for dynamic shapes in " << program.name;
-    return false;
+  if (dynamic && dynamic_program_ != program.bytes) {
+    if (!HoldsKernel(program, clinfo, kernel_name)) {
+      ZELK_LOG(ERROR) << kPrefix << "::GenKernels: no kernel for dynamic shapes in "
+                      << program.name;
+      return false;
+    }
+    dynamic_program_ = program.bytes;
   }
-  if (is_new) kernel = CreateKernelFrom(mixed ? DeviceProgram{} : program, clinfo, kernel_name);
+  const bool mixed = value.InL1() != output.InL1();  // no program serves that
+  const auto [kernel, is_new] = kernels_.FindOrCreate(
+      mixed ? DeviceProgram{} : program, kernel_name, Placement(shape, value, output), clinfo);
   LogKernelChoice(kernel, is_new, program);
   if (kernel.kernel() == nullptr) {
     ZELK_LOG(ERROR) << kPrefix << "::GenKernels: no device runtime";
@@ -286,7 +290,7 @@ bool Fill::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, B
   }
 
   if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
+    KernelArgs args(kernel);
     if (dynamic) RequireTaken(args.AddBuffer(shape, shape.placed()), "setArg(src0) fail");
     RequireTaken(args.AddBuffer(value, value.placed()), "setArg(src1) fail");
     RequireTaken(args.AddBuffer(output, output.placed()), "setArg(dst) fail");
@@ -322,8 +326,8 @@ void Fill::AddOutputShape(KernelArgs& args, const TileTensorInfo_V2_0& output) c
 }
 
 namespace {
-const ZelkOpRegistry<Fill> fill(94);
-const ZelkOpRegistry<Fill> custom_fill(kCustomOpcode, "FILL");
+const ZelkOpRegistry<Fill> fill(BuiltinOperator::FILL);
+const ZelkOpRegistry<Fill> custom_fill("FILL");
 }  // namespace
 
 }  // namespace brivon::zelk::ops

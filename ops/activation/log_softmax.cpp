@@ -74,7 +74,7 @@ void LogSoftmax::Initialize() {
 }
 
 FusionInfo_V2_0& LogSoftmax::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   return fusion_info;
 }
 
@@ -101,7 +101,7 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
     return false;
   }
   const std::optional<AxisSplit> tile = SplitAtAxis(job.inputs[0].shape, axis_, kPrefix);
-  if (!tile) return false;
+  if (!tile || !HaveEqualSize(job.inputs[0], job.outputs[0], kPrefix)) return false;
 
   const bool last_axis = tile->inner == 1;
   const char* kernel_name = last_axis ? "logSoftmaxFL" : "logSoftmaxFR";
@@ -113,14 +113,14 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
   }
   const DeviceProgram program = ChooseProgram(*programs, input, output);
   const FoundKernel found =
-      FindOrCreateKernel(kernels_, Placement(input, output), program, clinfo, kernel_name);
+      kernels_.FindOrCreate(program, kernel_name, Placement(input, output), clinfo);
   LogKernelChoice(found, input, kPrefix);
   if (found.is_new && program) {
     ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: binary file=" << program.name;
   }
 
   if (!found.kernel.empty) {
-    NamedArgs args(found.kernel.kernel);
+    NamedArgs args(found.kernel);
     args.Add("beta", beta_);
     args.Add("outer_size", tile->outer);
     args.Add("axis_size", axis_size_ != 0 ? axis_size_ : tile->length);  // 0 before planning
@@ -139,8 +139,8 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
 }
 
 namespace {
-const ZelkOpRegistry<LogSoftmax> log_softmax(50);
-const ZelkOpRegistry<LogSoftmax> custom_log_softmax(kCustomOpcode, "qzr_LogSoftmax");
+const ZelkOpRegistry<LogSoftmax> log_softmax(BuiltinOperator::LOG_SOFTMAX);
+const ZelkOpRegistry<LogSoftmax> custom_log_softmax("qzr_LogSoftmax");
 }  // namespace
 
 }  // namespace brivon::zelk::ops

@@ -56,8 +56,8 @@ FusionInfo_V2_0& Pow::GetFusionInfo() {
 
 TileInfo_V2_0& Pow::GetTileInfo() {
   ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (!HasOperands(op_info, 2, 1, kName)) return tile_info;
   tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, 1, 64));
   tile_info.basic_tile_shape.push_back(op_info.inputs[1].shape);
@@ -72,7 +72,11 @@ std::vector<ShapeOffset> Pow::GetOutputShapeOffset(const std::vector<ShapeOffset
 bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                      const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
-  if (!HasOperands(job, 2, 1, kName)) return false;
+  // Of the exponent, the kernels read only the value.
+  if (!HasOperandCount(job, 2, 1, kName) || !HasExtents(job.inputs[0], kName) ||
+      !HasExtents(job.outputs[0], kName)) {
+    return false;
+  }
   if (!kTypes.Has(type_)) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for data type " << static_cast<int>(type_);
     return false;
@@ -81,6 +85,7 @@ bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, Bat
   const MappedMemory result(MemoryInterface(), job.outputs[0].memhdl);
   const MappedMemory exponent(MemoryInterface(), job.inputs[1].memhdl);
   const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
                         Strides(tile.destination_pitch)};
 
@@ -90,39 +95,32 @@ bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, Bat
   DeviceProgram program;
   if (in_l1) program = is_f32 ? ZELK_PROGRAM(pow_f32_l1_bin) : ZELK_PROGRAM(pow_f16_l1_bin);
   if (in_dram) program = is_f32 ? ZELK_PROGRAM(pow_f32_dram_bin) : ZELK_PROGRAM(pow_f16_dram_bin);
-  const auto [kernel, is_new] =
-      FindOrCreateKernel(kernels_, Placement(base, result, exponent), program, clinfo, "pow");
-  if (!is_new) {
+  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "pow",
+                    Placement(base, result, exponent));
+  if (!launch.is_new()) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
     ZELK_LOG(DEBUG) << kName << "::binary build";
-    if (kernel.empty) {
-      ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
-    } else {
+    if (program) {
       ZELK_LOG(DEBUG) << "[VLX NN] " << (in_l1 ? "l1" : "dram") << " & "
                       << (is_f32 ? "f32" : "f16");
     }
     ZELK_LOG(DEBUG) << kName << "::new a kernel";
   }
 
-  if (!kernel.empty) {
-    KernelArgs args(kernel.kernel);
-    args.AddBuffer(base, base.placed());
-    args.RequireTaken("[VLX NN] setArg(0) fail");
-    args.AddBuffer(result, result.placed());
-    args.RequireTaken("[VLX NN] setArg(1) fail");
-    args.AddBuffer(exponent, exponent.placed());
-    args.RequireTaken("[VLX NN] setArg(2) fail");
-    const uint32_t row = block.extents[0];
-    args.AddAll(block, row >> 6, static_cast<uint8_t>(row & 63), LinearOffset(job.inputs[0]),
-                LinearOffset(job.outputs[0]));
-    args.RequireTaken("[VLX NN] setArg (3 - 8) fail");
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, AllComputeUnits(clinfo.device), waitEvents,
-                                  events, GetJobName("Pow", job));
-  return WasLaunched(status, kName, "pow");
+  launch.args.AddBuffer(base, base.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(0) fail");
+  launch.args.AddBuffer(result, result.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(1) fail");
+  launch.args.AddBuffer(exponent, exponent.placed());
+  launch.args.RequireTaken("[VLX NN] setArg(2) fail");
+  const uint32_t row = block.extents[0];
+  launch.args.AddAll(block, row >> 6, static_cast<uint8_t>(row & 63), LinearOffset(job.inputs[0]),
+                     LinearOffset(job.outputs[0]));
+  launch.args.RequireTaken("[VLX NN] setArg (3 - 8) fail");
+  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Pow", job));
 }
 
-static const ZelkOpRegistry<Pow> registry(78);
+static const ZelkOpRegistry<Pow> registry(BuiltinOperator::POW);
 
 }  // namespace brivon::zelk::ops

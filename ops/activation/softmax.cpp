@@ -88,7 +88,7 @@ class SoftMax : public ZelkOpBase {
   float input_scale_ = 0;
   int32_t axis_ = -1;
   uint32_t axis_size_ = 0;
-  uint64_t numerator_handle_ = ~uint64_t{0};
+  uint64_t numerator_handle_ = kNoMemoryHandle;
   KernelCache kernels_;
 };
 
@@ -119,7 +119,7 @@ void SoftMax::Initialize() {
 }
 
 FusionInfo_V2_0& SoftMax::GetFusionInfo() {
-  fusion_info.type = 0;
+  fusion_info.type = kNoFusion;
   return fusion_info;
 }
 
@@ -167,7 +167,7 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
     return false;
   }
   const std::optional<AxisSplit> tile = SplitAtAxis(job.inputs[0].shape, axis_, kPrefix);
-  if (!tile) return false;
+  if (!tile || !HaveEqualSize(job.inputs[0], job.outputs[0], kPrefix)) return false;
 
   const char* kernel_name = quantised ? "softmax_asym8" : "softmax_fp";
   if (IsLogEnabled(OPLogSeverity::DEBUG)) {
@@ -176,13 +176,12 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
             std::pair{"channel=", tile->length}, std::pair{"axis=", axis_},
             std::pair{"outer_size=", tile->outer}, std::pair{"axis_size=", axis_size_});
   }
-  const FoundKernel found =
-      FindOrCreateKernel(kernels_, Placement(input, output),
-                         ChooseProgram(*programs, input, output), clinfo, kernel_name);
+  const FoundKernel found = kernels_.FindOrCreate(ChooseProgram(*programs, input, output),
+                                                  kernel_name, Placement(input, output), clinfo);
   LogKernelChoice(found, input, kPrefix);
 
   if (!found.kernel.empty) {
-    NamedArgs args(found.kernel.kernel);
+    NamedArgs args(found.kernel);
     if (quantised) {
       ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: set args of asym8";
       AddBuffer(args, "inputMemObj", input);
@@ -210,7 +209,7 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
 }
 
 namespace {
-const ZelkOpRegistry<SoftMax> softmax(25);
+const ZelkOpRegistry<SoftMax> softmax(BuiltinOperator::SOFTMAX);
 }  // namespace
 
 }  // namespace brivon::zelk::ops

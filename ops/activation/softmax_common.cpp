@@ -39,8 +39,8 @@ bool HasSoftmaxOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info, float b
 }
 
 void ProposeWholeRows(TileInfo_V2_0& tile_info, const ZelkOpInfo_V2_0& info, const char* prefix) {
-  tile_info.type = 1;
-  tile_info.data_format = 1;
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
   if (info.inputs.empty() || info.inputs[0].shape.dims.empty()) return;
   Shape_V2_0 row = info.inputs[0].shape;
   std::fill(row.dims.begin(), row.dims.end() - 1, 1);

@@ -57,7 +57,7 @@ void LogKernelChoice(const FoundKernel& found, const MappedMemory& input, const 
 // Binds arguments by name, buffers where their memory lies, and reports on them together.
 class NamedArgs {
  public:
-  explicit NamedArgs(const cl::Kernel& kernel) : args_(kernel) {}
+  explicit NamedArgs(const OperatorKernel& kernel) : args_(kernel) {}
 
   template <class T>
   int Add(const char* name, const T& value) {

@@ -20,7 +20,7 @@ constexpr BinaryOperatorTable kAdd{
     .tile = {.largest = {1, 16, 16, 1}},
 };
 
-const ZelkOpRegistry<BinaryOperator<kAdd>> registry(0);
+const ZelkOpRegistry<BinaryOperator<kAdd>> registry(BuiltinOperator::ADD);
 
 }  // namespace
 }  // namespace brivon::zelk::ops

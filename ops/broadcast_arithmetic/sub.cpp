@@ -16,12 +16,14 @@ constexpr BinaryOperatorTable kSub{
                      "[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0");
         },
     .variants = kAddVariants,
-    .tile = {.data_format = 2, .largest = {1, 16, 16, 1}, .plain_when_broadcast = true},
+    .tile = {.data_format = kChannelsFirst,
+             .largest = {1, 16, 16, 1},
+             .plain_when_broadcast = true},
     .subtracts = true,
     .options = " -g ",
 };
 
-const ZelkOpRegistry<BinaryOperator<kSub>> registry(41);
+const ZelkOpRegistry<BinaryOperator<kSub>> registry(BuiltinOperator::SUB);
 
 }  // namespace
 }  // namespace brivon::zelk::ops

@@ -3,41 +3,9 @@
 #include "framework/tile_geometry.h"
 #include "ops/template/binary_operator.h"
 #include "ops/template/halide_common.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-constexpr size_t kMostArguments = 44;
-
-// Innermost dimension first.
-using FourNames = std::array<const char*, 4>;
-using FourValues = std::array<int32_t, 4>;
-
-// What kernels call the values of an operand.
-struct OperandNames {
-  const char* buffer;
-  const char* zero_point;
-  const char* multiplier;
-  const char* shift;
-  FourNames broadcast_strides;
-  FourNames origin;
-  FourNames extents;
-  FourNames strides;
-};
-#define FOUR_NAMES(start) \
-  { start "0", start "1", start "2", start "3" }
-#define OPERAND_NAMES(operand)                                           \
-  {                                                                      \
-    operand, operand "_offset", operand "_multiplier", operand "_shift", \
-        FOUR_NAMES(operand "_stride"), FOUR_NAMES(operand "_min_"),      \
-        FOUR_NAMES(operand "_extent_"), FOUR_NAMES(operand "_stride_")   \
-  }
-constexpr OperandNames kInput1 = OPERAND_NAMES("_input1");
-constexpr OperandNames kInput2 = OPERAND_NAMES("_input2");
-constexpr OperandNames kOutput = OPERAND_NAMES("_output");
-
-int32_t Negated(uint32_t value) { return static_cast<int32_t>(0u - value); }  // wraps
 
 struct Rescalings {
   Rescaling input1, input2, output;
@@ -50,77 +18,6 @@ Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTabl
   if (table.subtracts) result.input2.multiplier = -result.input2.multiplier;
   if (!table.compares) result.output = RescaleOutput(info);
   return result;
-}
-
-// Where an operand's tile lies in its buffer.
-struct Geometry {
-  FourValues origin;
-  FourValues extents;
-  FourValues strides;
-
-  explicit Geometry(const TileExtents& tile) {
-    uint32_t stride = 1;
-    for (size_t k = 0; k < 4; ++k) {
-      origin[k] = Negated(tile.offset[3 - k]);
-      extents[k] = static_cast<int32_t>(tile.shape[3 - k]);
-      strides[k] = static_cast<int32_t>(stride);
-      stride *= tile.pitch[3 - k];
-    }
-  }
-  // An input stands still along a dimension in which it has one element and the other has more.
-  FourValues BroadcastStrides(const Geometry& other) const {
-    FourValues result = strides;
-    for (size_t k = 0; k < 4; ++k) {
-      if (extents[k] == 1 && other.extents[k] != 1) result[k] = 0;
-    }
-    return result;
-  }
-};
-
-class ArgumentList {
- public:
-  template <class Value>
-  void Add(const char* name, Value value) {
-    arguments_[count_++] = {name, value};
-  }
-  void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
-    for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);
-  }
-  // The kernel's type for a zero point is the wider one for inputs and its element for the output.
-  template <class ZeroPoint>
-  void AddRescaling(const OperandNames& names, const Rescaling& rescaling) {
-    Add(names.zero_point, static_cast<ZeroPoint>(rescaling.offset));
-    Add(names.multiplier, rescaling.multiplier);
-    Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
-  }
-  void AddBlocks(const OutputBlocks& blocks, const FourValues& extents);
-  std::span<const NamedArgument> Finish() {
-    arguments_[count_++] = kSharedMemory;
-    return {arguments_.data(), count_};
-  }
-
- private:
-  std::array<NamedArgument, kMostArguments> arguments_;
-  size_t count_ = 0;
-};
-
-void ArgumentList::AddBlocks(const OutputBlocks& blocks, const FourValues& extents) {
-  if (blocks.names[0] == nullptr) return;
-  const int64_t extent = extents[static_cast<size_t>(blocks.dimension)];
-  const int64_t within_block = (1 << blocks.block_bits) - 1;
-  const int64_t full_blocks = extent >> blocks.block_bits;
-  const char* const* name = blocks.names.data();
-  if (blocks.counts_unfinished) {
-    Add(*name++, static_cast<int32_t>((extent + within_block) & within_block));
-    Add(*name++, static_cast<int32_t>((extent + within_block) >> blocks.block_bits));
-  }
-  Add(*name++, static_cast<int32_t>(full_blocks));
-  Add(*name++, static_cast<uint8_t>((extent & within_block) != 0));
-  const int64_t parts = 1 << (blocks.block_bits - blocks.part_bits);
-  for (int64_t part = 0; parts > 1 && part < parts; ++part) {
-    const bool is_reached = full_blocks * parts + part <= (extent - 1) >> blocks.part_bits;
-    Add(*name++, static_cast<uint8_t>(is_reached));
-  }
 }
 
 void LogRescaling(const char* operator_name, const OperandNames& names,
@@ -175,7 +72,8 @@ const BinaryVariant& BinaryOperatorBase::FindVariant() const {
 
 bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                     BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name)) {
+  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name) ||
+      !FitsKernel(job, broadcasts_, table_.name)) {
     return false;
   }
   if (!HasQuantisation(op_info, table_.name)) return false;
@@ -194,7 +92,7 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
   if (logs_rescalings && !table_.logs_values_last) LogRescalings(table_, rescalings);
 
   const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
-  const Geometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
+  const OperandGeometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
   const FourValues strides1 = input1.BroadcastStrides(input2);
   const FourValues strides2 = input2.BroadcastStrides(input1);
   if (logs_rescalings && table_.logs_values_last) LogRescalings(table_, rescalings);

@@ -59,14 +59,14 @@ void BinaryOperatorBase::Initialize() {
 
 FusionInfo_V2_0& BinaryOperatorBase::GetFusionInfo() {
   ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetFusionInfo:";
-  fusion_info.type = table_.fuses && !broadcasts_;
+  fusion_info.type = table_.fuses && !broadcasts_ ? kTileFusion : kNoFusion;
   return fusion_info;
 }
 
 TileInfo_V2_0& BinaryOperatorBase::GetTileInfo() {
   ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetTileInfo:";
   const TileProposal& proposal = table_.tile;
-  tile_info.type = !(proposal.plain_when_broadcast && broadcasts_);
+  tile_info.type = proposal.plain_when_broadcast && broadcasts_ ? kPlainTiles : kBasicTiles;
   tile_info.data_format = proposal.data_format;
   for (const Tensor_V2_0& input : op_info.inputs) {
     if (!table_.input_types.Has(input.type)) {
@@ -76,7 +76,7 @@ TileInfo_V2_0& BinaryOperatorBase::GetTileInfo() {
 
   // A tensor with fewer dimensions has the last of these axes.
   const std::array<int32_t, 4> axes =
-      proposal.data_format == 1 ? std::array{0, 2, 3, 1} : std::array{0, 1, 2, 3};
+      proposal.data_format == kChannelsLast ? std::array{0, 2, 3, 1} : std::array{0, 1, 2, 3};
   for (size_t i = 0; i < op_info.inputs.size(); ++i) {
     Shape_V2_0 basic = op_info.inputs[i].shape;
     const size_t rank = basic.dims.size();

@@ -20,7 +20,7 @@
 //       },
 //       .variants = kVariants};
 //
-//   const ZelkOpRegistry<BinaryOperator<kExample>> registry(42);
+//   const ZelkOpRegistry<BinaryOperator<kExample>> registry(BuiltinOperator::DIV);
 //
 // The order of a kernel's arguments needs no table: it follows from broadcast and element type.
 #pragma once
@@ -33,22 +33,10 @@
 
 #include "framework/data_type.h"
 #include "ops/template/binary_support_check.h"
-#include "ops/template/generated_kernel.h"
+#include "ops/template/generated_arguments.h"
 #include "zelk/op_base.h"
 
 namespace brivon::zelk::ops {
-
-// How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,
-// under these names, [the last element's place in its block, the number of blocks,] the number of
-// full blocks, whether one is left unfinished, [and for each part of 2^part_bits elements whether
-// the unfinished block reaches it].
-struct OutputBlocks {
-  int dimension = 0;  // 0 is the innermost
-  int block_bits = 6;
-  int part_bits = 6;                      // no parts unless smaller than a block
-  bool counts_unfinished = false;         // whether the kernel takes the first two
-  std::array<const char*, 6> names = {};  // none: the kernel takes nothing of this
-};
 
 struct BinaryVariant {
   TensorDataType type;  // of both inputs
@@ -58,16 +46,16 @@ struct BinaryVariant {
 };
 
 // What an operator proposes to a host that cuts it into tiles. Axes are those of a four-dimensional
-// tensor in the order that the data format gives them: 0, 2, 3, 1 for format 1, 0, 1, 2, 3 for 2.
+// tensor with the channels first; axis 1 moves to the end where the data format puts them last.
 struct TileProposal {
-  int32_t data_format = 1;
+  DataFormat data_format = kChannelsLast;
   int32_t axis = 2;  // to cut along
   // The largest tile along each dimension, aligned to the last; all 1 when the inputs broadcast.
   // Axes 0 and 1 stay whole where a tensor has more than two dimensions.
   std::array<int32_t, 4> largest = {1, 1, 1, 1};
   bool aligns_to_first = false;
   bool cuts_every_axis = false;
-  bool plain_when_broadcast = false;  // tile type 0 instead of 1
+  bool plain_when_broadcast = false;
 };
 
 struct BinaryOperatorTable {
@@ -84,6 +72,22 @@ struct BinaryOperatorTable {
   bool logs_values_last = false;
   const char* options = " -DHALIDE_GEN ";  // only show in the log
 };
+
+// Whether the table has a kernel for each of its input types, with and without broadcast.
+constexpr bool IsComplete(const BinaryOperatorTable& table) {
+  for (int code = 0; code < 32; ++code) {
+    const auto type = static_cast<TensorDataType>(code);
+    for (const bool broadcasts : {false, true}) {
+      bool has_kernel = !table.input_types.Has(type);
+      for (const BinaryVariant& variant : table.variants) {
+        has_kernel |= variant.type == type && variant.broadcasts == broadcasts;
+        if (!variant.blocks.IsSound()) return false;
+      }
+      if (!has_kernel) return false;
+    }
+  }
+  return true;
+}
 
 class BinaryOperatorBase : public ZelkOpBase {
  public:
@@ -117,6 +121,8 @@ class BinaryOperatorBase : public ZelkOpBase {
 
 template <const BinaryOperatorTable& table>
 class BinaryOperator final : public BinaryOperatorBase {
+  static_assert(IsComplete(table), "an input type lacks a kernel, or a kernel lacks block names");
+
  public:
   BinaryOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
       : BinaryOperatorBase(table, info, std::move(delegate)) {}

@@ -56,6 +56,9 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
 
 bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                      BatchEvents* events, const TileJob_V2_0& job) {
+  if (const std::optional<TileJob_V2_0> completed = WithWholeOutputPitches(job)) {
+    return GenKernels(clinfo, waitEvents, events, *completed);
+  }
   const std::string& name = op_info.custom_opname;
   const char* method = GenerationName();
   const auto log_position = [&](const char* step) {
@@ -65,20 +68,24 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
   log_position("GenKernels");
   if (is_broadcast_) log_position(method);
   if (!is_supported_) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": no kernel serves the operator: " << refusal_;
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method
+                    << ": no kernel serves the operator: " << refusal_;
     return false;
   }
-  if (!HasOperands(job, op_info.inputs.size(), op_info.outputs.size(), kernel_name_)) return false;
+  if (!HasOperands(job, op_info.inputs.size(), op_info.outputs.size(), kernel_name_) ||
+      !FitsKernel(job, is_broadcast_, kernel_name_)) {
+    return false;
+  }
 
   const MappedTile tile = Map(job);
   ZELK_LOG(DEBUG) << name << "::" << method << ": cl_flags = " << BuildOptions(tile);
   const bool is_padded = !is_broadcast_ && IsPadded(job);
-  const auto [kernel, is_empty] = KernelForTarget(clinfo, tile, is_padded);
-  if (kernel() == nullptr) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": the device runtime gave no kernel";
+  const OperatorKernel kernel = KernelForTarget(clinfo, tile, is_padded);
+  if (kernel.kernel() == nullptr) {
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the device runtime gave no kernel";
     return false;
   }
-  if (!is_empty) {
+  if (!kernel.empty) {
     RequiredArgs args(kernel, name, method);
     for (const MappedMemory& input : tile.inputs) {
       args.AddBuffer("tilejob.inputs.at(input_index)", input);
@@ -93,10 +100,10 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
     args.EnterMethod("SetExtraArgs");
     SetExtraArgs(tile, args);
   }
-  const int status = AppendLaunch(clinfo, kernel, OneWorkGroup(clinfo.device), waitEvents, events,
-                                  GetJobName(name, job));
+  const int status = AppendLaunch(clinfo, kernel.kernel, OneWorkGroup(clinfo.device), waitEvents,
+                                  events, GetJobName(name, job));
   if (status == kLaunchWithoutEvent) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": the launch came back without an event";
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the launch came back without an event";
     return false;
   }
   if (status != CL_SUCCESS) {
@@ -140,20 +147,17 @@ std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
 
 OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinfo,
                                                     const MappedTile& tile, bool is_padded) {
-  const char* suffix = is_padded ? "_4d" : "";
   Placement placement;
   for (const MappedMemory& input : tile.inputs) placement.Add(input);
   for (const MappedMemory& output : tile.outputs) placement.Add(output);
-  const KernelCache::key_type key(suffix, placement);
-  const auto cached = kernel_cache_.find(key);
-  if (cached != kernel_cache_.end()) {
+  OperatorKernel& kernel = kernels_[{is_padded, placement}];
+  if (kernel.kernel() != nullptr) {
     ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()
                     << ": Kernel has been created";
-    return cached->second;
+  } else {
+    kernel = CreateKernelForTarget(clinfo, tile, kernel_name_ + (is_padded ? "_4d" : ""));
   }
-  OperatorKernel created = CreateKernelForTarget(clinfo, tile, kernel_name_ + suffix);
-  if (created.kernel() != nullptr && !created.empty) kernel_cache_.emplace(key, created);
-  return created;
+  return kernel;
 }
 
 OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0& clinfo,
@@ -166,9 +170,10 @@ OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0&
     ZELK_LOG(DEBUG) << op_info.custom_opname
                     << "::CreateKernelForTarget: use pre-build kernel binary: " << program;
   } else {
-    ZELK_LOG(DEBUG) << op_info.custom_opname
+    ZELK_LOG(ERROR) << kernel_name_
                     << "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty "
-                       "kernel!";
+                       "kernel! No program "
+                    << program;
   }
   return CreateKernelFrom(found, clinfo, kernel_name);
 }

@@ -3,7 +3,9 @@
 // programs and the arguments that are its own.
 #pragma once
 
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "framework/kernel_cache.h"
@@ -56,7 +58,7 @@ class ElementwiseTemplate : public ZelkOpBase {
   }
   MappedTile Map(const TileJob_V2_0& job) const;
   std::string BuildOptions(const MappedTile& tile) const;
-  // The cached kernel for the tile's placement, or a new one; the empty kernel is never cached.
+  // The kernel for the tile's placement, made on first use.
   OperatorKernel KernelForTarget(const OpenCLInfo_V2_0& clinfo, const MappedTile& tile,
                                  bool is_padded);
   OperatorKernel CreateKernelForTarget(const OpenCLInfo_V2_0& clinfo, const MappedTile& tile,
@@ -66,7 +68,7 @@ class ElementwiseTemplate : public ZelkOpBase {
   const bool is_broadcast_;
   std::string refusal_;  // why the description isn't supported
   const bool is_supported_;
-  KernelCache kernel_cache_;
+  std::map<std::pair<bool, Placement>, OperatorKernel> kernels_;  // by whether a tile is padded
 };
 
 // The options that tell a kernel how it reads several elements of SRC1, SRC2 and DST at once:

@@ -26,6 +26,6 @@ class EXP : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<EXP> registration(47);
+static const ZelkOpRegistry<EXP> registration(BuiltinOperator::EXP);
 
 }  // namespace brivon::zelk::ops

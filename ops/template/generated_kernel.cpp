@@ -1,5 +1,7 @@
 #include "ops/template/generated_kernel.h"
 
+#include <algorithm>
+
 #include "framework/kernel_args.h"
 #include "framework/kernel_launch.h"
 #include "framework/log.h"
@@ -11,15 +13,17 @@ namespace {
 
 constexpr WorkSize kOneGroup{3, {64, 1, 1}, {64, 1, 1}};
 constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
+constexpr char kNoProgram[] = "Unsupported build combination! Run empty kernel!";
 
-Placement PlacementOf(std::span<const NamedArgument> arguments) {
-  Placement placement;
+// "_L1_L2" for two buffers of which only the first lies in L1.
+std::string PlacesOf(std::span<const NamedArgument> arguments) {
+  std::string places;
   for (const NamedArgument& argument : arguments) {
     if (const auto* buffer = std::get_if<BufferArgument>(&argument.value)) {
-      placement.Add(*buffer->memory);
+      places += buffer->memory->InL1() ? "_L1" : "_L2";
     }
   }
-  return placement;
+  return places;
 }
 
 // " -D__address_space__input1=__fast_global -D__uni_ptr__input1_ureg=fast_global" for "_input1".
@@ -36,7 +40,7 @@ void LogArgument(const NamedArgument& argument) {
         using Value = std::decay_t<decltype(value)>;
         if constexpr (std::is_same_v<Value, BufferArgument>) {
           ZELK_LOG(DEBUG) << "[Halide] kernel_0: argument " << argument.name << " is a buffer";
-        } else if constexpr (!std::is_same_v<Value, LocalByte>) {
+        } else if constexpr (std::is_arithmetic_v<Value>) {
           ZELK_LOG(DEBUG) << "[Halide] kernel_0: argument " << argument.name << " = " << +value;
         }
       },
@@ -68,14 +72,8 @@ void LogWorkSize(const GeneratedKernel& kernel) {
   ZELK_LOG(DEBUG) << kLogRuler;
 }
 
-OperatorKernel MakeKernel(const GeneratedKernel& kernel, std::span<const NamedArgument> arguments,
+OperatorKernel MakeKernel(const GeneratedKernel& kernel, const std::string& places,
                           const OpenCLInfo_V2_0& clinfo) {
-  std::string places;
-  for (const NamedArgument& argument : arguments) {
-    if (const auto* buffer = std::get_if<BufferArgument>(&argument.value)) {
-      places += buffer->memory->InL1() ? "_L1" : "_L2";
-    }
-  }
   const bool is_in_l1 = places.find("_L2") == std::string::npos;
   const std::string name = kernel.name, tagged_name = name + "_" + kernel.tag;
   DeviceProgram program = FindProgram(tagged_name + places + "_bin");
@@ -86,18 +84,20 @@ OperatorKernel MakeKernel(const GeneratedKernel& kernel, std::span<const NamedAr
     report = "[Halide] CreateKernelWithCLBinary!";
   }
 
-  if (!kernel.empty_kernel_stands_in) {
-    if (program) ZELK_LOG(DEBUG) << report;
-  } else if (program) {
-    ZELK_LOG(DEBUG) << "[Halide] " << name << "::GenKernels: CreateWithBinary";
+  const std::string prefix = "[Halide] " + name + "::GenKernels: ";
+  if (!program && kernel.no_program != nullptr) {
+    ZELK_LOG(ERROR) << kernel.no_program;
+  } else if (!program) {
+    ZELK_LOG(ERROR) << (kernel.empty_kernel_stands_in ? prefix : "[Halide] ") << kNoProgram;
+  } else if (kernel.empty_kernel_stands_in) {
+    ZELK_LOG(DEBUG) << prefix << "CreateWithBinary";
   } else {
-    ZELK_LOG(ERROR) << "[Halide] " << name
-                    << "::GenKernels: Unsupported build combination! Run empty kernel!";
+    ZELK_LOG(DEBUG) << report;
   }
   return CreateKernelFrom(program, clinfo, name);
 }
 
-void BindArguments(const GeneratedKernel& kernel, const cl::Kernel& made,
+void BindArguments(const GeneratedKernel& kernel, const OperatorKernel& made,
                    std::span<const NamedArgument> arguments) {
   KernelArgs bound(made);
   for (const NamedArgument& argument : arguments) {
@@ -108,6 +108,9 @@ void BindArguments(const GeneratedKernel& kernel, const cl::Kernel& made,
             return bound.AddBuffer(*value.memory, value.buffer);
           } else if constexpr (std::is_same_v<Value, LocalByte>) {
             return bound.AddLocalMemory(1);
+          } else if constexpr (std::is_same_v<Value, WorkGroupId>) {
+            bound.Add(int32_t{0});
+            return CL_SUCCESS;
           } else {
             return bound.Add(value);
           }
@@ -121,15 +124,29 @@ void BindArguments(const GeneratedKernel& kernel, const cl::Kernel& made,
 
 }  // namespace
 
+const OperatorKernel& GeneratedKernels::FindOrMake(const GeneratedKernel& kernel,
+                                                   std::span<const NamedArgument> arguments,
+                                                   const OpenCLInfo_V2_0& clinfo) {
+  const std::string places = PlacesOf(arguments);
+  auto made = std::find_if(kernels_.begin(), kernels_.end(), [&](const MadeKernel& known) {
+    return known.places == places && known.tag == kernel.tag && known.name == kernel.name;
+  });
+  if (made == kernels_.end()) made = kernels_.insert(made, {kernel.name, kernel.tag, places, {}});
+  if (made->kernel.kernel() == nullptr) {
+    made->kernel = MakeKernel(kernel, places, clinfo);
+  } else {
+    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::GenKernels: kernel created before";
+  }
+  return made->kernel;
+}
+
 bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
                               std::span<const NamedArgument> arguments, const LaunchTarget& target,
                               const std::string& job_name) {
   const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
   if (is_logged) LogKernel(kernel, options_, arguments);
 
-  OperatorKernel& made = kernels_[{&kernel, PlacementOf(arguments)}];
-  const bool is_new = made.kernel() == nullptr;
-  if (is_new) made = MakeKernel(kernel, arguments, target.clinfo);
+  const OperatorKernel& made = FindOrMake(kernel, arguments, target.clinfo);
 
   const auto append = [&](const WorkSize& work, const std::string& name) {
     const int status =
@@ -137,13 +154,9 @@ bool GeneratedKernels::Launch(const GeneratedKernel& kernel,
     return WasLaunched(status, operator_name_, made.empty ? "empty" : kernel.name);
   };
   if (made.empty && !kernel.empty_kernel_stands_in) {
-    ZELK_LOG(DEBUG) << "[Halide] Unsupported build combination! Run empty kernel!";
     return append(kOneItem, "");
   }
-  if (is_logged && !is_new) {
-    ZELK_LOG(DEBUG) << "[Halide] " << kernel.name << "::GenKernels: kernel created before";
-  }
-  if (!made.empty) BindArguments(kernel, made.kernel, arguments);
+  BindArguments(kernel, made, arguments);
   if (is_logged) LogWorkSize(kernel);
   return append(kOneGroup, job_name);
 }

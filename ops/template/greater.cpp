@@ -17,6 +17,6 @@ class Greater : public Comparison {
   }
 };
 
-static const ZelkOpRegistry<Greater> registration(61);
+static const ZelkOpRegistry<Greater> registration(BuiltinOperator::GREATER);
 
 }  // namespace brivon::zelk::ops

@@ -17,6 +17,6 @@ class Less : public Comparison {
   }
 };
 
-static const ZelkOpRegistry<Less> registration(58);
+static const ZelkOpRegistry<Less> registration(BuiltinOperator::LESS);
 
 }  // namespace brivon::zelk::ops

@@ -39,7 +39,8 @@ bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
          check.RequireQuietly(info.inputs[0].quant_params.scale.size() == 1 &&
                                   info.inputs[1].quant_params.scale.size() == 1 &&
                                   info.outputs[0].quant_params.scale.size() == 1,
-                              "Only support single scale for src and dst requant");
+                              "Only support single scale for src and dst requant") &&
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2));
 }
 
 }  // namespace
@@ -91,9 +92,9 @@ class Select : public ElementwiseTemplate {
 };
 
 static const ZelkOpRegistry<Select> registrations[] = {
-    ZelkOpRegistry<Select>(64),
-    ZelkOpRegistry<Select>(123),
-    ZelkOpRegistry<Select>(kCustomOpcode, "VLXEXT_SELECTV2"),
+    ZelkOpRegistry<Select>(BuiltinOperator::SELECT),
+    ZelkOpRegistry<Select>(BuiltinOperator::SELECT_V2),
+    ZelkOpRegistry<Select>("VLXEXT_SELECTV2"),
 };
 
 }  // namespace brivon::zelk::ops

@@ -1,0 +1,118 @@
+// The arguments of generated kernels, worked out from a tile. A kernel sees each operand in four
+// dimensions, counted from the innermost, and names what it is told: "_input1_min_0" is where input
+// 1 begins along the innermost one.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "framework/tile_geometry.h"
+#include "ops/template/generated_kernel.h"
+#include "ops/template/rescaling.h"
+
+namespace brivon::zelk::ops {
+
+// Innermost dimension first.
+using FourNames = std::array<const char*, 4>;
+using FourValues = std::array<int32_t, 4>;
+
+// What kernels call the values of an operand.
+struct OperandNames {
+  const char* buffer;
+  const char* zero_point;
+  const char* multiplier;
+  const char* shift;
+  FourNames broadcast_strides;
+  FourNames origin;
+  FourNames extents;
+  FourNames strides;
+};
+#define ZELK_FOUR_NAMES(start) \
+  { start "0", start "1", start "2", start "3" }
+#define ZELK_OPERAND_NAMES(operand)                                              \
+  {                                                                              \
+    operand, operand "_offset", operand "_multiplier", operand "_shift",         \
+        ZELK_FOUR_NAMES(operand "_stride"), ZELK_FOUR_NAMES(operand "_min_"),    \
+        ZELK_FOUR_NAMES(operand "_extent_"), ZELK_FOUR_NAMES(operand "_stride_") \
+  }
+inline constexpr OperandNames kInput = ZELK_OPERAND_NAMES("_input");
+inline constexpr OperandNames kInput1 = ZELK_OPERAND_NAMES("_input1");
+inline constexpr OperandNames kInput2 = ZELK_OPERAND_NAMES("_input2");
+inline constexpr OperandNames kOutput = ZELK_OPERAND_NAMES("_output");
+
+// Where an operand's tile lies in its buffer.
+struct OperandGeometry {
+  FourValues origin;  // negated
+  FourValues extents;
+  FourValues strides;  // in elements
+
+  explicit OperandGeometry(const TileExtents& tile);
+  // An input stands still along a dimension in which it has one element and the other has more.
+  FourValues BroadcastStrides(const OperandGeometry& other) const;
+};
+
+// How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,
+// under these names, [the last element's place in its block, the number of blocks,] the number of
+// full blocks, whether one is left unfinished, [and for each part of 2^part_bits elements whether
+// the unfinished block reaches it].
+struct OutputBlocks {
+  int dimension = 0;  // 0 is the innermost
+  int block_bits = 6;
+  int part_bits = 6;                      // no parts unless smaller than a block
+  bool counts_unfinished = false;         // whether the kernel takes the first two
+  std::array<const char*, 6> names = {};  // none: the kernel takes nothing of this
+
+  // Whether there is a name for each value, and nothing is cut into parts larger than itself.
+  constexpr bool IsSound() const {
+    size_t given = 0;
+    while (given < names.size() && names[given] != nullptr) ++given;
+    if (given == 0) return true;
+    if (dimension < 0 || dimension > 3 || part_bits < 0 || part_bits > block_bits) return false;
+    const size_t parts = size_t{1} << (block_bits - part_bits);
+    return given == (counts_unfinished ? 4 : 2) + (parts > 1 ? parts : 0);
+  }
+};
+
+class ArgumentList {
+ public:
+  // The longest list there is: an 8-bit kernel whose inputs broadcast, with all names of
+  // OutputBlocks in use.
+  static constexpr size_t kCapacity = 46;
+
+  template <class Value>
+  void Add(const char* name, Value value) {
+    arguments_.at(count_++) = {name, value};
+  }
+  // From one dimension outwards: kernels take no stride for the innermost.
+  void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
+    for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);
+  }
+  // The kernel's type for a zero point is the wider one for inputs and its element for the output.
+  template <class ZeroPoint>
+  void AddRescaling(const OperandNames& names, const Rescaling& rescaling) {
+    Add(names.zero_point, static_cast<ZeroPoint>(rescaling.offset));
+    Add(names.multiplier, rescaling.multiplier);
+    Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
+  }
+  void AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents);
+
+  // The list so far, with the local memory behind it that generated kernels take.
+  std::span<const NamedArgument> Finish() {
+    arguments_.at(count_++) = kSharedMemory;
+    return {arguments_.data(), count_};
+  }
+  // The same for kernels that take their work group's ids behind it.
+  std::span<const NamedArgument> FinishWithWorkGroupIds() {
+    arguments_.at(count_++) = kSharedMemory;
+    for (int i = 0; i < 3; ++i) arguments_.at(count_++) = kWorkGroupId;
+    return {arguments_.data(), count_};
+  }
+
+ private:
+  std::array<NamedArgument, kCapacity> arguments_;
+  size_t count_ = 0;
+};
+
+}  // namespace brivon::zelk::ops
