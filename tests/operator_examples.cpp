@@ -3,6 +3,7 @@
 #include <list>
 #include <ostream>
 
+#include "tests/detection_descriptions.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops::test {
@@ -101,6 +102,14 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   all.push_back(Example("MaxPool2D", MAX_POOL_2D, before, after, pool));
 }
 
+void AddDetection(std::vector<OperatorExample>& all) {
+  static DetectionPostprocessingOptions options = UsualOptions();
+  OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
+  for (Operand& input : detection.tile.inputs) input.kind = kDram;
+  for (Operand& output : detection.tile.outputs) output.kind = kDram;
+  all.push_back(detection);
+}
+
 void AddMoving(std::vector<OperatorExample>& all) {
   static const std::vector<int32_t> filled = {2, 64};
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
@@ -116,6 +125,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     std::vector<OperatorExample> all;
     AddElementwise(all);
     AddAlongAnAxis(all);
+    AddDetection(all);
     AddMoving(all);
     return all;
   }();
