@@ -9,7 +9,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using testing::EndsWith;
 using testing::HasSubstr;
 using Type = TensorDataType;
 using Dims = std::vector<uint32_t>;
@@ -137,8 +136,9 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
        "accTemp 1 4\n"},
   };
   for (const auto& c : cases) {
+    const Reduction reduction{kMean, UInt8(c.input), UInt8(c.output), c.axes};
     Host host;
-    host.Create(Reduction{kMean, UInt8(c.input), UInt8(c.output), c.axes}.Describe());
+    host.Create(reduction.Describe());
     EXPECT_EQ(host.GetFusionInfo().type, kTileFusion);
     const std::vector<ShapeOffset> outputs = host.GetOutputShapeOffset({c.tile});
     ASSERT_EQ(outputs.size(), 1u);
@@ -148,9 +148,10 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
     EXPECT_EQ(host.requests, c.request);
   }
 
+  const Reduction longer{kMean, UInt8({6, 9}), UInt8({6, 1, 1})};
   Host host;
+  host.Create(longer.Describe());
   KeptLog log(4);
-  host.Create(Reduction{kMean, UInt8({6, 9}), UInt8({6, 1, 1})}.Describe());
   EXPECT_EQ(host.GetOutputShapeOffset({At({2, 9}, {2, 0})})[0].first.DebugStr(), "6x1x1");
   EXPECT_EQ(log.Take(), "ERROR: outputDims: 3should be <= inputDims: 2\n");
 }
@@ -195,8 +196,9 @@ TEST(ReduceMathTest, EachPlacementHasItsProgram) {
 }
 
 TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
+  const Reduction mean{kMean, UInt8({4, 300}), UInt8({4, 1}), {1}};
   Host host;
-  host.Create(Reduction{kMean, UInt8({4, 300}), UInt8({4, 1}), {1}}.Describe());
+  host.Create(mean.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
   EXPECT_THAT(host.Generate(Tile{{{kL1, {2, 300}}}, {{kL1, {2, 1}}}}),
               testing::AllOf(HasSubstr("reduce_math_u8_l1_tmp_dram_hwrequant_bin"),
@@ -212,8 +214,9 @@ TEST(ReduceMathTest, SumsWithoutAProgramRunTheEmptyKernel) {
       {0.5f, " -DADDR_SPACE_ACC=__global\n"},
       {0.25f, " -DADDR_SPACE_ACC=__global -DNEED_RESCALE -DSW_REQUANT\n"}};
   for (const auto& [scale, options] : outputs) {
+    const Reduction sum{kSum, UInt8({4, 8}), UInt8({4}, scale)};
     Host host;
-    host.Create(Reduction{kSum, UInt8({4, 8}), UInt8({4}, scale)}.Describe());
+    host.Create(sum.Describe());
     KeptLog log(1);
     EXPECT_EQ(host.Generate(tile), empty);
     const std::string text = log.Take();
@@ -222,16 +225,18 @@ TEST(ReduceMathTest, SumsWithoutAProgramRunTheEmptyKernel) {
     EXPECT_EQ(host.Generate(tile), empty);
     EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] ReduceMath::kernel with same arg already exist\n"));
   }
+  const Reduction mean{kMean, UInt8({4, 8}), UInt8({4})};
   Host host;
-  host.Create(Reduction{kMean, UInt8({4, 8}), UInt8({4})}.Describe());
+  host.Create(mean.Describe());
   KeptLog log(4);
   EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kL2, {4}}}}), empty);
   EXPECT_EQ(log.Take(), error);
 }
 
 TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
+  const Reduction mean{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}};
   Host host;
-  host.Create(Reduction{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}}.Describe());
+  host.Create(mean.Describe());
   host.RequestInternalMemory({});
   KeptLog log(1);
   host.Generate(Tile{{{kL1, {1, 1, 8}}}, {{kL1, {1}}}});
@@ -248,8 +253,9 @@ TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
 }
 
 TEST(ReduceMathTest, RefusedArgumentsEndTheProcess) {
+  const Reduction mean{kMean, UInt8({4, 8}), UInt8({4})};
   Host host;
-  host.Create(Reduction{kMean, UInt8({4, 8}), UInt8({4})}.Describe());
+  host.Create(mean.Describe());
   const std::pair<int, const char*> texts[] = {
       {0, "setArg\\(0\\)"},   {1, "setArg\\(1\\)"}, {2, "setArg\\(2~8\\)"},
       {8, "setArg\\(2~8\\)"}, {9, "DO_ACC setArg"}, {13, "Requant method setArg"}};

@@ -151,6 +151,7 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
   }
 
   Reduction huge{kMax, UInt8({65536, 32768, 2}), UInt8({65536, 32768})};
+  Reduction longer{kMax, UInt8({4, 8}), UInt8({4, 1})};
   Host host;
   host.Create(huge.Describe());
   KeptLog log(4);
@@ -158,7 +159,6 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
   EXPECT_EQ(log.Take(), "ERROR: [VLX NN] Reduce::RequestInternalMemory: redTemp is too large\n");
   EXPECT_EQ(host.requests, "");
 
-  Reduction longer{kMax, UInt8({4, 8}), UInt8({4, 1})};
   const uint32_t op = host.Create(longer.Describe());
   EXPECT_EQ(Text(host.GetOutputShapeOffset({At({2, 8}, {2, 0})}, op)), "2x1 at 2x0");
   EXPECT_EQ(log.Take(),
@@ -237,9 +237,10 @@ TEST(ReduceTest, KernelsLearnWhereATileLies) {
 }
 
 TEST(ReduceTest, BuildOptionsShowInTheLog) {
+  Reduction maximum{kMax, UInt8({4, 8}), UInt8({4})};
+  Reduction minimum{kMin, MakeTensor(Type::Int8, {4, 8}, 1, 0), MakeTensor(Type::Int8, {4}, 2, 0)};
   KeptLog log(1);
   Host host;
-  Reduction maximum{kMax, UInt8({4, 8}), UInt8({4})};
   host.Create(maximum.Describe());
   host.RequestInternalMemory({});
   const Tile tile{{{kL1, {4, 8}}}, {{kL1, {4}}}};
@@ -257,14 +258,13 @@ TEST(ReduceTest, BuildOptionsShowInTheLog) {
   host.Generate(tile);
   EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] Reduce::kernel with same arg already exist\n"));
 
-  Reduction minimum{kMin, MakeTensor(Type::Int8, {4, 8}, 1, 0), MakeTensor(Type::Int8, {4}, 2, 0)};
   host.Generate(tile, host.Create(minimum.Describe()));
   EXPECT_THAT(log.Take(), HasSubstr("uni_global_char_ptr_t -DDO_REQUANT -DSIGNED "
                                     "-DSRC_UNI_US_PTR_T=uni_fast_global_short_ptr_t"));
 }
 
 TEST(ReduceTest, TilesThatNoKernelComputes) {
-  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})};
+  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})}, wrong{kMax, UInt8({4, 8}), UInt8({4}), {}};
   Host host;
   host.Create(reduction.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -283,7 +283,6 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
       log.Take(),
       "ERROR: [VLX NN] Reduce::GenKernels: no kernel reduces a tile of 3x65536 to one of 3\n");
 
-  Reduction wrong{kMax, UInt8({4, 8}), UInt8({4}), {}};
   const uint32_t op = host.Create(wrong.Describe());
   EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kL1, {4}}}}, op), "refused");
   EXPECT_EQ(log.Take(),
