@@ -168,8 +168,8 @@ TEST(DetectionPostprocessTest, Placements) {
     for (const auto& [type, word] : {std::pair{Float16, "fp16"}, {Float32, "fp32"}}) {
       DetectionPostprocessingOptions options = UsualOptions();
       Host host;
-      host.placements = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}};
-      for (const char* name : c.in_dram) host.placements[name] = kDram;
+      host.placed = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}};
+      for (const char* name : c.in_dram) host.placed[name] = kDram;
       host.Create(DescribeDetection(options, {}, type));
       ASSERT_TRUE(host.RequestInternalMemory({}));
       std::ostringstream programs;
@@ -198,7 +198,7 @@ TEST(DetectionPostprocessTest, AStageWithoutAProgramEndsTheTile) {
   };
   DetectionPostprocessingOptions options = UsualOptions();
   Host host;
-  host.placements = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}, {"SORTED_index", kDram}};
+  host.placed = {{"Decoded_bbox", kL1}, {"CLASS_bbox", kL1}, {"SORTED_index", kDram}};
   host.Create(DescribeDetection(options));
   ASSERT_TRUE(host.RequestInternalMemory({}));
   host.Generate(WholeTile());
