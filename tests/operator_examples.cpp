@@ -50,10 +50,12 @@ void AddElementwise(std::vector<OperatorExample>& all) {
   all.push_back(Elementwise("Activation", RELU, Int8));
   all.push_back(Elementwise("Add", ADD, Int8, 2));
   all.push_back(Elementwise("Cast", CAST, Float32, 1, UInt8));
+  all.push_back(Elementwise("CEIL", CEIL, Float32));
   all.push_back(Elementwise("Dequantize", DEQUANTIZE, Int8, 1, Float16));
   all.push_back(Elementwise("Div", DIV, Float16, 2));
   all.push_back(Elementwise("Equal", EQUAL, Int32, 2, Bool));
   all.push_back(Elementwise("EXP", EXP, Float32));
+  all.push_back(Elementwise("Floor", FLOOR, Float16));
   all.push_back(Elementwise("Greater", GREATER, UInt8, 2, Bool));
   all.push_back(Elementwise("GreaterEqual", GREATER_EQUAL, Int8, 2, Bool));
   all.push_back(Elementwise("Less", LESS, Int8, 2, Bool));
@@ -65,11 +67,13 @@ void AddElementwise(std::vector<OperatorExample>& all) {
   all.push_back(Elementwise("Maximum", MAXIMUM, Int8, 2));
   all.push_back(Elementwise("Minimum", MINIMUM, UInt8, 2));
   all.push_back(Elementwise("Mul", MUL, Int8, 2));
+  all.push_back(Elementwise("NnLog", LOG, Float32));
   all.push_back(Elementwise("NotEqual", NOT_EQUAL, Int8, 2, Bool));
   all.push_back(
       Example("Pow", POW, {Make(Float32, {2, 64}), Make(Float32, {1})}, {Make(Float32, {2, 64})}));
   all.push_back(Elementwise("PRelu", PRELU, Int8, 2));
   all.push_back(Elementwise("Quantize", QUANTIZE, Float32, 1, Int8));
+  all.push_back(Elementwise("ROUND", ROUND, Float16));
   all.push_back(Example("Select", SELECT,
                         {Make(Int8, {2, 64}), Make(Int8, {2, 64}), Make(Bool, {2, 64})},
                         {Make(Int8, {2, 64})}));
