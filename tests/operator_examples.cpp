@@ -1,5 +1,6 @@
 #include "tests/operator_examples.h"
 
+#include <list>
 #include <ostream>
 
 #include "zelk/builtin_options.h"
@@ -34,7 +35,10 @@ template <class Options = BuiltinOptionsBase>
 OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors& inputs,
                         const Tensors& outputs, const Options& options = {}) {
   BuiltinOptionsBase* kept = nullptr;
-  if constexpr (!std::is_same_v<Options, BuiltinOptionsBase>) kept = new Options(options);
+  if constexpr (!std::is_same_v<Options, BuiltinOptionsBase>) {
+    static std::list<Options> all;
+    kept = &all.emplace_back(options);
+  }
   return Example(std::move(name), Describe(static_cast<int32_t>(opcode), inputs, outputs, kept));
 }
 
