@@ -103,6 +103,13 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   const Tensors before = {Make(Int8, {1, 8, 8, 16})}, after = {Make(Int8, {1, 4, 4, 16})};
   all.push_back(Example("AveragePool2D", AVERAGE_POOL_2D, before, after, pool));
   all.push_back(Example("MaxPool2D", MAX_POOL_2D, before, after, pool));
+
+  static const std::vector<int32_t> axes = {0, 1};
+  const Tensors reduced = {Make(Int8, {4, 5, 64}), MakeConstant(Int32, {2}, axes)};
+  all.push_back(Example("Reduce", REDUCE_MAX, reduced, {Make(Int8, {64})}, ReducerOptions()));
+  all.back().tile.inputs.pop_back();  // kernels know the axes
+  all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
+  all.back().tile.inputs.pop_back();
 }
 
 void AddMoving(std::vector<OperatorExample>& all) {
