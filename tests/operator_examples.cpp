@@ -110,6 +110,15 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   all.back().tile.inputs.pop_back();  // kernels know the axes
   all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
   all.back().tile.inputs.pop_back();
+
+  static const std::vector<uint32_t> last = {1};
+  const Tensors searched = {Make(Int8, {4, 64}), MakeConstant(UInt32, {1}, last)};
+  all.push_back(Example("ArgMax", ARG_MAX, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("ArgMin", ARG_MIN, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("TopK", TOPK_V2, {Make(Float16, {4, 64}), Make(Int32, {1})},
+                        {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
 }
 
 void AddMoving(std::vector<OperatorExample>& all) {
