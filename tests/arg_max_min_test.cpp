@@ -206,9 +206,10 @@ TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
   host.Create(search.Describe());
   KeptLog log(3);
   const std::pair<Operand, Operand> cases[] = {
-      {{kL1, {2, 8}, {2, 10}}, {kL1, {2}}},  // padded
-      {{kL1, {2, 8}}, {kL1, {1}}},           // no room for the second position
-      {{kL1, {8}}, {kL1, {1}}},              // lacks the axis
+      {{kL1, {2, 8}, {2, 10}}, {kL1, {2}}},   // padded
+      {{kL1, {2, 8}}, {kL1, {2}, {4}, {2}}},  // not from the start
+      {{kL1, {2, 8}}, {kL1, {1}}},            // no room for the second position
+      {{kL1, {8}}, {kL1, {1}}},               // lacks the axis
   };
   for (const auto& [input, output] : cases) {
     EXPECT_EQ(host.Generate({{input}, {output}}), "refused");

@@ -213,13 +213,17 @@ TEST(RoundingTest, WhatIsNoRowIsRefused) {
     Host host;
     host.Create(Unary(opcode, Float16, {4, 8}));
     KeptLog log(3);
+    EXPECT_EQ(host.Generate({{{kL1, {1, 8}, {}, {0, 4}}}, {{kL1, {1, 8}}}}), "refused");
+    EXPECT_THAT(log.Take(), HasSubstr("from the start of its memory, not 1x8 at [ 0 4 ]"));
     EXPECT_EQ(host.Generate({.inputs = {moved}, .outputs = {dense}}), "refused");
-    EXPECT_THAT(log.Take(), HasSubstr(": the kernel can't take a tile of 2x8 as one row"));
+    EXPECT_THAT(log.Take(),
+                HasSubstr("the kernel takes one row from the start of its memory, not 2x8"));
     for (const auto& [input, output] : {std::pair{padded, dense}, {dense, padded}}) {
       const Tile tile{.inputs = {input}, .outputs = {output}};
       if (opcode == kCeil) {
         EXPECT_EQ(host.Generate(tile), "refused");
-        EXPECT_THAT(log.Take(), HasSubstr(": the kernel can't take a tile of 2x8 as one row"));
+        EXPECT_THAT(log.Take(),
+                    HasSubstr("the kernel takes one row from the start of its memory, not 2x8"));
         continue;
       }
       const std::string side = input.pitch.empty() ? "Output" : "Input";

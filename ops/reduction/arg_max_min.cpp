@@ -28,8 +28,8 @@ constexpr Extremum kSmallest{"[VLX NN] ArgMin", "argmin", false};
 class ArgExtremum : public ReducingOperator {
  public:
   void Initialize() override;
-  TileInfo_V2_0& GetTileInfo() override;
   FusionInfo_V2_0& GetFusionInfo() override;
+  TileInfo_V2_0& GetTileInfo() override;
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
   bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                   const TileJob_V2_0& job) override;
@@ -88,7 +88,7 @@ bool ArgExtremum::IsSupported(const Extremum& extremum, const ZelkOpInfo_V2_0& i
          require(*axis < rank, "Cannot reduce a dimension which is not exist") &&
          require(rank == 1 || rank != output_rank,
                  "Only 1 dimension is allowed for same numbers of inputs and outputs") &&
-         // Planning reads these dimensions of the output.
+         // Planning counts on these dimensions of the output.
          check.OutputRank(0, extremum.has_forms && rank == 4 ? 3 : 1, rank == 1 ? 1 : 3);
 }
 
@@ -166,20 +166,24 @@ DeviceProgram ArgExtremum::ChooseProgram() const {
   return FindProgram(name + "_" + word + "_bin");
 }
 
-// Kernels know the extents of the input alone, and write as many positions as follow from them.
+// Kernels know the extents of the input alone. They read and write from the start of each memory,
+// and as many positions as follow from the extents.
 bool ArgExtremum::CanTake(const TileTensorInfo_V2_0& input,
                           const TileTensorInfo_V2_0& output) const {
   const std::vector<uint32_t>& dims = input.shape.dims;
   uint64_t positions = DoublesOutput() ? 4 : 1;
   for (size_t d = 0; d < dims.size(); ++d) positions *= d == axis() ? 1 : dims[d];
-  if (axis() < dims.size() && IsDense(input) && IsDense(output) &&
+  const auto is_plain = [](const TileTensorInfo_V2_0& operand) {
+    return IsDense(operand) && LinearOffset(operand) == 0;
+  };
+  if (axis() < dims.size() && is_plain(input) && is_plain(output) &&
       positions <= ElementCount(output.shape)) {
     return true;
   }
   ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel searches a tile of "
-                  << input.shape.DebugStr() << " stored as " << input.pitch.DebugStr()
-                  << " for positions of " << output.shape.DebugStr() << " stored as "
-                  << output.pitch.DebugStr();
+                  << input.shape.DebugStr() << " at " << input.offset << " of "
+                  << input.pitch.DebugStr() << " for one of " << output.shape.DebugStr() << " at "
+                  << output.offset << " of " << output.pitch.DebugStr();
   return false;
 }
 

@@ -1,5 +1,5 @@
-// The largest whole number that is no larger than each element. Unlike its neighbours' kernels, this one follows a tile
-// along all of its dimensions.
+// The largest whole number that is no larger than each element. Unlike its neighbours' kernels,
+// this one follows a tile along all of its dimensions.
 #include <algorithm>
 
 #include "framework/registration.h"
@@ -42,9 +42,8 @@ constexpr UnaryOperatorTable kFloor{
     .types = kTypes,
     .is_supported =
         [](SupportCheck& check, const ZelkOpInfo_V2_0&) {
-          return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
-                 check.OutputRank(0) && check.InputType(0, kTypes) && check.OutputType(0, kTypes) &&
-                 check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0);
+          return HasOperandsOf(kTypes, check) && check.InputDimensions(0) &&
+                 check.OutputDimensions(0) && check.SameShape(0, 0);
         },
     .variants = kVariants,
     .add_arguments = AddDimensions,

@@ -6,23 +6,17 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes{TensorDataType::Float16, TensorDataType::Float32};
-
 constexpr UnaryVariant kVariants[] = {
-    {TensorDataType::Float16,
-     {.name = kRowKernel, .tag = "log_f16", .empty_kernel_stands_in = true}},
-    {TensorDataType::Float32,
-     {.name = kRowKernel, .tag = "log_float32", .empty_kernel_stands_in = true}},
+    {TensorDataType::Float16, RowKernel("log_f16")},
+    {TensorDataType::Float32, RowKernel("log_float32")},
 };
 
 constexpr UnaryOperatorTable kNnLog{
     .name = "nn_Log",
-    .types = kTypes,
+    .types = kRowTypes,
     .is_supported =
         [](SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-          return check.RequireQuietly(!IsDynamic(info), "") && check.InputCount(1) &&
-                 check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
-                 check.InputType(0, kTypes) && check.OutputType(0, kTypes) &&
+          return check.RequireQuietly(!IsDynamic(info), "") && HasOperandsOf(kRowTypes, check) &&
                  check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
                  check.SameShape(0, 0);
         },

@@ -10,12 +10,19 @@
 namespace brivon::zelk::ops {
 namespace {
 
+// Whether an operand is one row from the start of its memory.
 bool IsRow(const OperandGeometry& operand) {
-  return std::all_of(operand.extents.begin() + 1, operand.extents.end(),
+  return operand.origin == FourValues{} &&
+         std::all_of(operand.extents.begin() + 1, operand.extents.end(),
                      [](int32_t extent) { return extent == 1; });
 }
 
 }  // namespace
+
+bool HasOperandsOf(TypeSet types, SupportCheck& check) {
+  return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
+         check.InputType(0, types) && check.OutputType(0, types);
+}
 
 bool AddRow(const UnaryTile& tile, ArgumentList& arguments) {
   arguments.Add(kInput.buffer, GeneralBuffer(tile.input_memory));
@@ -102,8 +109,9 @@ bool UnaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
                                           OperandGeometry(tile[job.inputs.size()])},
                                          arguments);
   if (!fits && input_memory.InL1() && output_memory.InL1()) {
-    ZELK_LOG(ERROR) << table_.name << ": the kernel can't take a tile of "
-                    << job.inputs[0].shape.DebugStr() << " as one row";
+    ZELK_LOG(ERROR) << table_.name
+                    << ": the kernel takes one row from the start of its memory, not "
+                    << job.inputs[0].shape.DebugStr() << " at " << job.inputs[0].offset;
     return false;
   }
   return kernels_.Launch(kernel, arguments.Finish(), {clinfo, waitEvents, events},

@@ -39,10 +39,15 @@ struct UnaryOperatorTable {
   bool insists_on_dense_tiles = false;  // a padded one ends the process
 };
 
+// The rules that every support check here begins with: one input and one output of these types.
+bool HasOperandsOf(TypeSet types, SupportCheck& check);
+
 // What most of the operators share: kernels that take a tile as one row, whatever its shape.
-inline constexpr char kRowKernel[] =
-    "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255";
+inline constexpr TypeSet kRowTypes{TensorDataType::Float16, TensorDataType::Float32};
 inline constexpr TileProposal kRowTiles{.largest = {1, 1, 64, 256}, .aligns_to_first = true};
+constexpr GeneratedKernel RowKernel(const char* tag, const char* no_program = nullptr) {
+  return {"_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255", tag, true, no_program};
+}
 bool AddRow(const UnaryTile& tile, ArgumentList& arguments);
 
 class UnaryOperatorBase : public ZelkOpBase {
