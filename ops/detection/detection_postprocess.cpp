@@ -59,18 +59,6 @@ void LogQuantisation(const DetectionValues& values) {
                   << ", zero_point = " << values.mBBoxZeroPnt;
 }
 
-// Whether the elements of a tile follow each other without gaps, whatever lies around it.
-bool IsDense(const TileTensorInfo_V2_0& operand) {
-  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
-  bool is_padded = false;
-  for (size_t back = 1; back <= shape.size(); ++back) {
-    const uint32_t extent = shape[shape.size() - back];
-    if (is_padded && extent > 1) return false;
-    is_padded = is_padded || pitch[pitch.size() - back] != extent;
-  }
-  return true;
-}
-
 // The kernels are told how many boxes and detections there are, but nothing about the tile.
 bool IsWhole(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
   return ElementCount(operand.shape) == ElementCount(tensor.shape) && IsDense(operand);
@@ -261,30 +249,26 @@ bool DetectionPostprocess::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents
   const auto stages = DetectionStages(op_info.outputs[0].type);
   for (const DetectionStage* stage : stages) {
     ZELK_LOG(DEBUG) << stage->log_name << " clFlags = " << stage->BuildCLFlags(memory);
-    const auto [kernel, is_new] = stage->FindKernel(memory, kernels_, clinfo);
-    if (kernel.empty && is_new) {
-      ZELK_LOG(ERROR) << kName << "::" << stage->error_name << TileLaunch::kNoProgram;
-    }
-    if (!kernel.empty) {
-      RequiredArgs args(kernel, op_info.custom_opname, "GenKernels");
-      stage->AddArguments(args, memory, values);
-    }
-    // Nothing can follow a stage that wasn't computed.
-    const bool is_last = kernel.empty || stage == stages.back();
-    if (is_last) waits.insert(waits.end(), fills.begin(), fills.end());
+    const std::string message_name = std::string(kName) + "::" + stage->error_name;
     BatchEvents launched;
-    const int status =
-        AppendLaunch(clinfo, kernel.kernel, work, &waits, is_last ? events : &launched,
-                     GetJobName(kernel.empty ? stage->empty_name : stage->name, job));
-    if (status != CL_SUCCESS) {
-      const std::string failed =
-          kernel.empty ? op_info.custom_opname + "::GenKernels() enqueue"
-                       : std::string(kName) + "::" + stage->name + "::GenKernels: addNDR";
-      ZELK_LOG(FATAL) << failed << " failed, err: " << status;
-    }
-    if (is_last) break;
+    TileLaunch launch(message_name.c_str(), {clinfo, &waits, &launched}, kernels_,
+                      stage->ChooseProgram(memory), stage->kernel, stage->PlacementOf(memory));
+    RequiredArgs args(launch.args, op_info.custom_opname, "GenKernels");
+    stage->AddArguments(args, memory, values);
+
+    // Nothing can follow a stage that wasn't computed.
+    const bool is_last = launch.is_empty() || stage == stages.back();
+    if (is_last) waits.insert(waits.end(), fills.begin(), fills.end());
+    const std::string refused =
+        launch.is_empty() ? op_info.custom_opname + "::GenKernels() enqueue failed"
+                          : std::string(kName) + "::" + stage->name + "::GenKernels: addNDR failed";
+    const std::string job_name =
+        GetJobName(launch.is_empty() ? stage->empty_name : stage->name, job);
+    if (!launch.Append(work, job_name, refused.c_str())) return false;
     waits = std::move(launched);
+    if (is_last) break;
   }
+  events->push_back(waits.front());
   return true;
 }
 

@@ -1,7 +1,5 @@
 #include "ops/detection/detection_stages.h"
 
-#include <algorithm>
-
 #include "framework/option_text.h"
 
 namespace brivon::zelk::ops {
@@ -297,21 +295,22 @@ std::string DetectionStage::BuildCLFlags(const DetectionMemory& memory) const {
   return options += last_options;
 }
 
-FoundKernel DetectionStage::FindKernel(const DetectionMemory& memory, KernelCache& kernels,
-                                       const OpenCLInfo_V2_0& clinfo) const {
-  std::string digits;
-  Placement placement;
+DeviceProgram DetectionStage::ChooseProgram(const DetectionMemory& memory) const {
+  std::string placement;
   for (const Buffer& b : buffers) {
     if (b.option == nullptr) continue;
-    const MappedMemory& placed = memory[b.buffer];
-    digits += placed.InL1() ? '1' : placed.InDram() ? '2' : '0';
-    placement.Add(placed);
+    placement += memory[b.buffer].InL1() ? '1' : memory[b.buffer].InDram() ? '2' : '0';
   }
-  const auto fitting = std::find_if(programs.begin(), programs.end(), [&](const Program& program) {
-    return program.placement == digits;
-  });
-  return kernels.FindOrCreate(fitting == programs.end() ? DeviceProgram{} : fitting->program,
-                              kernel, placement, clinfo);
+  for (const Program& p : programs) {
+    if (p.placement == placement) return p.program;
+  }
+  return {};
+}
+
+Placement DetectionStage::PlacementOf(const DetectionMemory& memory) const {
+  Placement placement;
+  for (const Buffer& b : buffers) placement.Add(memory[b.buffer]);
+  return placement;
 }
 
 void DetectionStage::AddArguments(RequiredArgs& args, const DetectionMemory& memory,

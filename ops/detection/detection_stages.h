@@ -85,8 +85,9 @@ struct DetectionStage {
   void (*add_values)(RequiredArgs& args, const DetectionValues& values);  // behind the buffers
 
   std::string BuildCLFlags(const DetectionMemory& memory) const;
-  FoundKernel FindKernel(const DetectionMemory& memory, KernelCache& kernels,
-                         const OpenCLInfo_V2_0& clinfo) const;
+  // None when no program was made for where the buffers lie.
+  DeviceProgram ChooseProgram(const DetectionMemory& memory) const;
+  Placement PlacementOf(const DetectionMemory& memory) const;
   void AddArguments(RequiredArgs& args, const DetectionMemory& memory,
                     const DetectionValues& values) const;
 };
