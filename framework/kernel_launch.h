@@ -64,6 +64,7 @@ class TileLaunch {
 
   bool is_new() const { return is_new_; }
   bool is_empty() const { return kernel_.empty; }
+  const OperatorKernel& kernel() const { return kernel_; }
 
   KernelArgs args;
 
