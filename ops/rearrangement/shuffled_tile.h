@@ -74,8 +74,8 @@ class ShuffledTile {
   RecordExtents extents_;
   Storage source_;
   Storage destination_;
-  uint64_t
-      outer_size_;  // entries before the axis and behind it, as far as a kernel takes them as one
+  // Entries before the axis and behind it, as many as a kernel takes as one dimension.
+  uint64_t outer_size_;
   uint64_t inner_size_;
 };
 
