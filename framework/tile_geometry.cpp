@@ -193,6 +193,11 @@ Extents4 Strides(const Shape_V2_0& pitch) {
   return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
 }
 
+std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch) {
+  const Extents4 strides = Strides(pitch);
+  return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
+}
+
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {
   const std::vector<uint32_t>&shape = operand.shape.dims, &offsets = operand.offset.offsets;
   uint32_t index = 0, stride = 1;
