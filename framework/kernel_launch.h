@@ -64,7 +64,6 @@ class TileLaunch {
 
   bool is_new() const { return is_new_; }
   bool is_empty() const { return kernel_.empty; }
-  const OperatorKernel& kernel() const { return kernel_; }
 
   KernelArgs args;
 

@@ -120,7 +120,7 @@ bool PixelOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitE
                     kernel_name.c_str(), Placement(input, output), kNoProgram);
   LogChoice(launch, input, output);
 
-  RequiredArgs args(launch.kernel(), name, "GenKernels");
+  RequiredArgs args(launch.args, name, "GenKernels");
   args.AddBuffer("tilejob.inputs.at(0)", input);
   args.AddBuffer("tilejob.outputs.at(0)", output);
   args.Add("input_stride", *input_stride);
