@@ -20,8 +20,12 @@ void LogTilePosition(const TileJob_V2_0& job, std::string_view name);
 // dimension; an ERROR line in the operator's name says what is missing.
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
 
-// The same for operators that read no pitch: only the number of operands counts.
+// Its two parts, for operators that don't read the extents of every operand.
 bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name);
+
+// A dynamic dimension counts -1.
+uint64_t ElementCount(const Shape_V2_0& shape);
 
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
@@ -30,14 +34,16 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
 
-// The same as an array. The filler stands for missing outer entries.
-std::array<uint32_t, 4> FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
+// Four entries as the records order them: outermost first.
+using RecordExtents = std::array<uint32_t, 4>;
+// The filler stands for missing outer entries.
+RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
 
-// One tile operand in four dimensions, outermost first.
+// One tile operand in four dimensions.
 struct TileExtents {
-  std::array<uint32_t, 4> shape;
-  std::array<uint32_t, 4> pitch;
-  std::array<uint32_t, 4> offset;
+  RecordExtents shape;
+  RecordExtents pitch;
+  RecordExtents offset;
 
   explicit TileExtents(const TileTensorInfo_V2_0& operand);
 };
@@ -54,9 +60,25 @@ struct MergedTile {
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination);
 
-// Four entries, innermost first: what kernels take.
-using Extents4 = std::array<uint32_t, 4>;
+// Whether an input tile has an element for each of the output's. An ERROR line says if not, as with
+// the next functions.
+bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                   std::string_view name);
+// Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
+bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name);
+// The same for kernels that take every operand as it is. Inputs that broadcast may be smaller.
+bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name);
+
+// Four entries as kernels take them: innermost first. Neither order converts to the other, except
+// by the next functions.
+struct Extents4 {
+  std::array<uint32_t, 4> entries;
+
+  uint32_t operator[](size_t dimension) const { return entries[dimension]; }
+  bool operator==(const Extents4&) const = default;
+};
 Extents4 InnermostFirst(const Shape_V2_0& shape);
+Extents4 InnermostFirst(const Offset_V2_0& offset);
 // The distance in elements between neighbours along each dimension.
 Extents4 Strides(const Shape_V2_0& pitch);
 // The row-major index of an operand's offset, counted in the tile's own shape.
