@@ -73,7 +73,13 @@ TEST(BatchMatMulTest, ReasonsForRefusal) {
       {{x, y}, {without_scale}, "Output 0 has no scale or no zero point"},
       {{x, per_channel}, {output}, "Not support per channel quant"},
       {{x, flagged}, {output}, "Not support per channel quant"},
-      {{x, y}, {scale_0}, "Output 0 scale(0) is not supported!"},
+      {{x, y}, {scale_0}, "Output 0 scale is 0"},
+      {{x, y},
+       {MakeTensor(Int8, {4, 6}, 1e-40f, 3)},
+       "Output 0 scale is too small for those of the inputs"},
+      {{x, MakeTensor(Int8, {5, 6}, 0.5f, 300)},
+       {output},
+       "Input 1 zero point(300) is not between -128 and 255"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(126, c.inputs, c.outputs, Options(c.adj_x, c.adj_y))),

@@ -43,12 +43,12 @@ constexpr SelectTable kRowsOfY =
 constexpr SelectTable kRowsOfTransposedY =
     MakeTable([](int half, int j) { return j / 4 * 8 + half * 4 + j % 4; });
 
-MatrixBlock BlockOf(const Shape_V2_0& shape) { return FourEntries(shape.dims, 1); }
+RecordExtents ExtentsOf(const Shape_V2_0& shape) { return FourEntries(shape.dims, 1); }
 
 // Nothing for operands that make no product, or whose size isn't known.
-std::optional<MatMulExtents> ProductOf(const MatrixBlock& x, const MatrixBlock& y,
+std::optional<MatMulExtents> ProductOf(const RecordExtents& x, const RecordExtents& y,
                                        const MatMulLayout& layout) {
-  const auto has_size = [](const MatrixBlock& operand) {
+  const auto has_size = [](const RecordExtents& operand) {
     return std::all_of(operand.begin(), operand.end(), [](uint32_t dimension) {
       return dimension >= 1 && dimension <= SupportCheck::kLargestDimension;
     });
@@ -68,6 +68,23 @@ double RealMultiplier(const ZelkOpInfo_V2_0& info) {
          FirstScale(info.outputs[0]);
 }
 
+// Whether the kernel can be told how the operands are quantised. It takes the inputs' zero points
+// as bytes and a shift of 8 bits.
+bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  const auto fits_byte = [&](size_t i) {
+    const int32_t value = FirstZeroPoint(info.inputs[i]);
+    return check.Require(value >= INT8_MIN && value <= UINT8_MAX, "Input ", i, " zero point(",
+                         value, ") is not between ", INT8_MIN, " and ", UINT8_MAX);
+  };
+  return check.Require(HasOneScale(info.inputs[0]) && HasOneScale(info.inputs[1]) &&
+                           HasOneScale(info.outputs[0]),
+                       "Not support per channel quant") &&
+         fits_byte(0) && fits_byte(1) && check.OutputZeroPointFits<int16_t>(0) &&
+         check.OutputScaleIsNotZero(0) &&
+         check.Require(std::abs(RealMultiplier(info)) < 0x1p127,
+                       "Output 0 scale is too small for those of the inputs");
+}
+
 // The answer for a tile that can't be generated.
 bool Refuse(const std::string& why) {
   ZELK_LOG(ERROR) << kName << "::GenKernels: " << why;
@@ -80,11 +97,11 @@ struct MatMulOperands {
   MatrixOperand output;
 
   MatMulOperands(HostMemoryInterface* memory, const TileJob_V2_0& job)
-      : x(memory, job.inputs[0]),
-        y(memory, job.inputs[1]),
+      : x{MappedMemory(memory, job.inputs[0].memhdl), TileExtents(job.inputs[0])},
+        y{MappedMemory(memory, job.inputs[1].memhdl), TileExtents(job.inputs[1])},
         table_x(memory, job.inputs[2].memhdl),
         table_y(memory, job.inputs[3].memhdl),
-        output(memory, job.outputs[0]) {}
+        output{MappedMemory(memory, job.outputs[0].memhdl), TileExtents(job.outputs[0])} {}
 
   bool HaveMemory() const {
     const auto all = {&x.memory, &y.memory, &table_x, &table_y, &output.memory};
@@ -158,7 +175,8 @@ bool BatchMatMul::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) 
     return false;
   }
   const MatMulLayout layout{options->mAdj_x, options->mAdj_y};
-  const MatrixBlock x = BlockOf(x_shape), y = BlockOf(y_shape), output = BlockOf(output_shape);
+  const RecordExtents x = ExtentsOf(x_shape), y = ExtentsOf(y_shape),
+                      output = ExtentsOf(output_shape);
   const MatMulExtents product = layout.Product(x, y);
   return check.RequireQuietly(x[0] == y[0] && x[1] == y[1], kName,
                               "::IsSupported: Invalid input batch.") &&
@@ -168,13 +186,7 @@ bool BatchMatMul::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) 
                               "::IsSupported: Invalid input shape.") &&
          check.RequireQuietly(layout.Output(product) == output, kName,
                               "::IsSupported: Invalid output shape.") &&
-         check.EightBitOperandsAreQuantised() &&
-         check.Require(HasOneScale(info.inputs[0]) && HasOneScale(info.inputs[1]) &&
-                           HasOneScale(info.outputs[0]),
-                       "Not support per channel quant") &&
-         // Beyond that the shift doesn't fit its argument; a scale of 0 has no multiplier at all.
-         check.Require(std::abs(RealMultiplier(info)) < 0x1p127, "Output 0 scale(",
-                       FirstScale(info.outputs[0]), ") is not supported!");
+         check.EightBitOperandsAreQuantised() && FitsArguments(check, info);
 }
 
 void BatchMatMul::Initialize() {
@@ -233,7 +245,7 @@ bool BatchMatMul::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
   plan_ = {};
   buffers_ = {};
   std::optional<MatMulExtents> product;
-  if (shapes.size() >= 2) product = ProductOf(BlockOf(shapes[0]), BlockOf(shapes[1]), layout_);
+  if (shapes.size() >= 2) product = ProductOf(ExtentsOf(shapes[0]), ExtentsOf(shapes[1]), layout_);
   if (!product) {
     ZELK_LOG(ERROR) << kName << "::RequestInternalMemory: the inputs make no product";
     return false;
@@ -265,12 +277,15 @@ bool BatchMatMul::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEve
                              BatchEvents* events, const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << "BatchMatMul::GenKernels!";
   if (!refusal_.empty()) return Refuse(refusal_);
-  if (!HasOperands(job, 4, 1, kName)) return false;
+  if (!HasOperandCount(job, 4, 1, kName) || !HasExtents(job.inputs[0], kName) ||
+      !HasExtents(job.inputs[1], kName) || !HasExtents(job.outputs[0], kName)) {
+    return false;
+  }
   if (IsLogEnabled(OPLogSeverity::DEBUG)) LogTile(job);
   const MatMulOperands operands(MemoryInterface(), job);
   if (!operands.HaveMemory()) return Refuse("an operand has no memory");
-  const auto product = ProductOf(operands.x.shape, operands.y.shape, layout_);
-  if (!product || layout_.Output(*product) != operands.output.shape) {
+  const auto product = ProductOf(operands.x.extents.shape, operands.y.extents.shape, layout_);
+  if (!product || layout_.Output(*product) != operands.output.extents.shape) {
     return Refuse("the operands make no product");
   }
   if (plan_.buffer_sets == 0) return Refuse("no internal memory was requested");

@@ -4,8 +4,7 @@
 #include <utility>
 
 #include "framework/log.h"
-#include "framework/tile_geometry.h"
-#include "runtime/rectangle_copy.h"
+#include "zelk/rectangle_copy.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -27,19 +26,19 @@ struct ZeroFillDescriptor {
 static_assert(sizeof(ZeroFillDescriptor) == 72);
 
 // The part of a piece that lies inside its operand.
-MatrixBlock ValidPart(const TSubTile& tile, const MatrixBlock& operand) {
-  MatrixBlock valid;
+RecordExtents ValidPart(const TSubTile& tile, const RecordExtents& operand) {
+  RecordExtents valid;
   for (size_t i = 0; i < valid.size(); ++i) {
     valid[i] = std::min(tile.extents[i], operand[i] - tile.position[i]);
   }
   return valid;
 }
 
-Shape_V2_0 AsShape(const MatrixBlock& block) { return {{{block.begin(), block.end()}}}; }
-Offset_V2_0 AsOffset(const MatrixBlock& block) { return {{{block.begin(), block.end()}}}; }
+Shape_V2_0 AsShape(const RecordExtents& block) { return {{{block.begin(), block.end()}}}; }
+Offset_V2_0 AsOffset(const RecordExtents& block) { return {{{block.begin(), block.end()}}}; }
 
-void LogTransfer(const char* method, const TSubTile& tile, const MatrixBlock& valid) {
-  const auto log = [&](const char* label, const MatrixBlock& b) {
+void LogTransfer(const char* method, const TSubTile& tile, const RecordExtents& valid) {
+  const auto log = [&](const char* label, const RecordExtents& b) {
     ZELK_LOG(DEBUG) << kName << method << ": " << label << " = [" << b[0] << ", " << b[1] << ", "
                     << b[2] << ", " << b[3] << " ] ";
   };
@@ -58,7 +57,7 @@ bool Keep(cl::BatchEventVLX event, const std::string& name, BatchEvents& events)
 }
 
 // Zeros in the columns to the right of the valid part, then in the rows below it.
-bool PadZero_RightDown(const cl::BatchVLX& batch, const TSubTile& tile, const MatrixBlock& valid,
+bool PadZero_RightDown(const cl::BatchVLX& batch, const TSubTile& tile, const RecordExtents& valid,
                        const BatchEvents& waits, BatchEvents& events, const std::string& name) {
   const auto& [d0, d1, rows, columns] = tile.extents;
   const uint64_t row_pitch = columns, slice_pitch = row_pitch * rows;
@@ -98,12 +97,13 @@ bool PadZero_RightDown(const cl::BatchVLX& batch, const TSubTile& tile, const Ma
 // Where a block lies in memory.
 struct Place {
   const MappedMemory& memory;
-  const MatrixBlock& pitch;
-  MatrixBlock position;
+  const RecordExtents& pitch;
+  RecordExtents position;
 };
 
-bool Copy(const cl::BatchVLX& batch, const Place& from, const Place& to, const MatrixBlock& region,
-          BatchEvents& waits, BatchEvents& events, const std::string& name) {
+bool Copy(const cl::BatchVLX& batch, const Place& from, const Place& to,
+          const RecordExtents& region, BatchEvents& waits, BatchEvents& events,
+          const std::string& name) {
   MemoryObject source = from.memory.object(), destination = to.memory.object();
   cl::BatchEventVLX event;
   CopyRectWithPitch(batch, source, destination, waits, event, AsShape(from.pitch),
@@ -115,34 +115,29 @@ bool Copy(const cl::BatchVLX& batch, const Place& from, const Place& to, const M
 
 }  // namespace
 
-MatrixOperand::MatrixOperand(HostMemoryInterface* host, const TileTensorInfo_V2_0& operand)
-    : memory(host, operand.memhdl),
-      shape(FourEntries(operand.shape.dims, 1)),
-      pitch(FourEntries(operand.pitch.dims, 1)) {}
-
 bool TransferIn(const cl::BatchVLX& batch, const MatrixOperand& from, const TSubTile& to,
                 BatchEvents& waits, BatchEvents& events, const std::string& name) {
-  const MatrixBlock valid = ValidPart(to, from.shape);
+  const RecordExtents valid = ValidPart(to, from.extents.shape);
   if (IsLogEnabled(OPLogSeverity::DEBUG)) {
     ZELK_LOG(DEBUG) << "<[DMA_JOB]==================" << name << "==================>";
     LogTransfer("TransferIn", to, valid);
   }
   BatchEvents fills;
   return PadZero_RightDown(batch, to, valid, waits, fills, name) &&
-         Copy(batch, {from.memory, from.pitch, to.position}, {to.memory, to.extents, {}}, valid,
-              fills.empty() ? waits : fills, events, name);
+         Copy(batch, {from.memory, from.extents.pitch, to.position}, {to.memory, to.extents, {}},
+              valid, fills.empty() ? waits : fills, events, name);
 }
 
 bool TransferOut(const cl::BatchVLX& batch, const TSubTile& from, const MatrixOperand& to,
                  BatchEvents& waits, BatchEvents& events, const std::string& name) {
-  const MatrixBlock valid = ValidPart(from, to.shape);
+  const RecordExtents valid = ValidPart(from, to.extents.shape);
   if (IsLogEnabled(OPLogSeverity::DEBUG)) {
     ZELK_LOG(DEBUG) << "<[DMA_JOB]--------------------" << name
                     << "------------------------------->";
     LogTransfer("TransferOut", from, valid);
   }
-  return Copy(batch, {from.memory, from.extents, {}}, {to.memory, to.pitch, from.position}, valid,
-              waits, events, name);
+  return Copy(batch, {from.memory, from.extents, {}}, {to.memory, to.extents.pitch, from.position},
+              valid, waits, events, name);
 }
 
 bool TransferTable(const cl::BatchVLX& batch, const MappedMemory& from, const MappedMemory& to,

@@ -7,24 +7,21 @@
 #include <string>
 
 #include "framework/mapped_memory.h"
-#include "ops/matrix/batch_matmul_plan.h"
+#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 
 // A matrix operand of a tile, from the start of its memory on.
 struct MatrixOperand {
   MappedMemory memory;
-  MatrixBlock shape;
-  MatrixBlock pitch;
-
-  MatrixOperand(HostMemoryInterface* host, const TileTensorInfo_V2_0& operand);
+  TileExtents extents;
 };
 
 // A buffer that holds one piece of an operand at a time.
 struct TSubTile {
   const MappedMemory& memory;
-  MatrixBlock extents;
-  MatrixBlock position;  // of the piece, in its operand
+  RecordExtents extents;
+  RecordExtents position;  // of the piece, in its operand
 };
 
 // Fills the buffer with zeros where the piece reaches beyond the operand: the kernel works on all

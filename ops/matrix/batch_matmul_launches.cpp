@@ -141,7 +141,7 @@ void MatMulLauncher::SetKernelArg(const MatMulStep& step) const {
   }
 
   args.AddAs<uint32_t>(plan_.piece.d0 * plan_.piece.d1);
-  for (const MatrixBlock& block :
+  for (const RecordExtents& block :
        {layout_.X(plan_.piece), layout_.Y(plan_.piece), layout_.Output(plan_.piece)}) {
     args.AddAs<uint16_t>(block[2]);
     args.AddAs<uint16_t>(block[3]);

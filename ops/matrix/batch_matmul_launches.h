@@ -6,7 +6,7 @@
 #include <string>
 
 #include "framework/kernel_launch.h"
-#include "ops/matrix/batch_matmul_plan.h"
+#include "ops/matrix/batch_matmul_layout.h"
 
 namespace brivon::zelk::ops {
 

@@ -2,9 +2,7 @@
 // fit the on-chip memory. Plain arithmetic: it knows of no device and asks for no memory.
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <utility>
 
 namespace brivon::zelk::ops {
 
@@ -37,32 +35,5 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x);
 // Moves on to the next piece: along K first, so that the pieces of one sum follow each other. False
 // behind the last one.
 bool NextPiece(const MatMulPlan& plan, const MatMulExtents& whole, MatMulExtents& position);
-
-// A matrix operand as it lies in memory, or a part of one: two batch dimensions, rows and columns.
-using MatrixBlock = std::array<uint32_t, 4>;
-
-// Which operands are stored transposed. Everything else counts in M, K and N.
-struct MatMulLayout {
-  bool adj_x = false;
-  bool adj_y = false;
-
-  MatrixBlock X(const MatMulExtents& part) const { return Stored(part, part.m, part.k, adj_x); }
-  MatrixBlock Y(const MatMulExtents& part) const { return Stored(part, part.k, part.n, adj_y); }
-  MatrixBlock Output(const MatMulExtents& part) const {
-    return Stored(part, part.m, part.n, false);
-  }
-  // The product of two operands. They belong together if Y(product) gives the second one again.
-  MatMulExtents Product(const MatrixBlock& x, const MatrixBlock& y) const {
-    return {x[0], x[1], x[adj_x ? 3 : 2], x[adj_x ? 2 : 3], y[adj_y ? 2 : 3]};
-  }
-
- private:
-  static MatrixBlock Stored(const MatMulExtents& part, int64_t rows, int64_t columns,
-                            bool transposed) {
-    if (transposed) std::swap(rows, columns);
-    return {static_cast<uint32_t>(part.d0), static_cast<uint32_t>(part.d1),
-            static_cast<uint32_t>(rows), static_cast<uint32_t>(columns)};
-  }
-};
 
 }  // namespace brivon::zelk::ops
