@@ -108,6 +108,7 @@ class Host : private HostMemoryInterface {
   std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
+  std::string constant_requests;  // a line for each in the order of adding: "name size"
 
  private:
   struct Memory {
