@@ -22,7 +22,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kName[] = "[VLX NN] BatchMatMul";
-constexpr char kKernel[] = "batch_matmul";
 constexpr TypeSet kTypes(TensorDataType::Int8);
 constexpr MemoryType kBufferMemory = 4, kOutputMemory = 1;
 
@@ -71,16 +70,12 @@ double RealMultiplier(const ZelkOpInfo_V2_0& info) {
 // Whether the kernel can be told how the operands are quantised. It takes the inputs' zero points
 // as bytes and a shift of 8 bits.
 bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const auto fits_byte = [&](size_t i) {
-    const int32_t value = FirstZeroPoint(info.inputs[i]);
-    return check.Require(value >= INT8_MIN && value <= UINT8_MAX, "Input ", i, " zero point(",
-                         value, ") is not between ", INT8_MIN, " and ", UINT8_MAX);
-  };
   return check.Require(HasOneScale(info.inputs[0]) && HasOneScale(info.inputs[1]) &&
                            HasOneScale(info.outputs[0]),
                        "Not support per channel quant") &&
-         fits_byte(0) && fits_byte(1) && check.OutputZeroPointFits<int16_t>(0) &&
-         check.OutputScaleIsNotZero(0) &&
+         check.Within("Input 0 zero point", FirstZeroPoint(info.inputs[0]), INT8_MIN, UINT8_MAX) &&
+         check.Within("Input 1 zero point", FirstZeroPoint(info.inputs[1]), INT8_MIN, UINT8_MAX) &&
+         check.OutputZeroPointFits<int16_t>(0) && check.OutputScaleIsNotZero(0) &&
          check.Require(std::abs(RealMultiplier(info)) < 0x1p127,
                        "Output 0 scale is too small for those of the inputs");
 }
@@ -142,8 +137,8 @@ class BatchMatMul : public ZelkOpBase {
   bool AddSelectTables();
   // Appends the copies and launches of all pieces.
   bool Multiply(const LaunchTarget& target, const MatMulOperands& operands,
-                const MatMulExtents& whole, const OperatorKernel& kernel,
-                const MatMulMemory& memory) const;
+                const MatMulExtents& whole, const MatMulMemory& memory,
+                const MatMulLauncher& launcher) const;
 
   std::string refusal_ = "the operator wasn't initialised";  // why no tile can be generated
   MatMulLayout layout_;
@@ -297,22 +292,18 @@ bool BatchMatMul::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEve
   const DeviceProgram program = ChooseProgram(memory, plan_.buffer_sets);
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(memory, layout_.adj_x);
   if (!program) {
-    return TileLaunch(kName, {clinfo, waitEvents, events}, kernels_, program, kKernel,
+    return TileLaunch(kName, {clinfo, waitEvents, events}, kernels_, program, kMatMulKernel,
                       memory.placement())
         .Append(AllComputeUnits(clinfo.device), "");
   }
-  const auto [kernel, is_new] = kernels_.FindOrCreate(program, kKernel, memory.placement(), clinfo);
-  ZELK_LOG(DEBUG) << kName
-                  << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
-  if (kernel.kernel() == nullptr) return Refuse("no device runtime");
-  return Multiply({clinfo, waitEvents, events}, operands, *product, kernel, memory);
+  const MatMulLauncher launcher(clinfo, kernels_, program, memory, plan_, layout_, quantisation_);
+  return Multiply({clinfo, waitEvents, events}, operands, *product, memory, launcher);
 }
 
 bool BatchMatMul::Multiply(const LaunchTarget& target, const MatMulOperands& operands,
-                           const MatMulExtents& whole, const OperatorKernel& kernel,
-                           const MatMulMemory& memory) const {
+                           const MatMulExtents& whole, const MatMulMemory& memory,
+                           const MatMulLauncher& launcher) const {
   const cl::BatchVLX& batch = target.clinfo.batch;
-  const MatMulLauncher launcher(target.clinfo, kernel, memory, plan_, layout_, quantisation_);
 
   // Only events order the commands on the device. Whatever uses a buffer waits for these:
   struct Turn {

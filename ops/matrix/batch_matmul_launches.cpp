@@ -107,11 +107,13 @@ std::string BuildCLFlags(const MatMulMemory& memory, bool adj_x) {
   return options + " -cl-restrict-access ";
 }
 
-MatMulLauncher::MatMulLauncher(const OpenCLInfo_V2_0& clinfo, const OperatorKernel& kernel,
-                               const MatMulMemory& memory, const MatMulPlan& plan,
-                               const MatMulLayout& layout, const MatMulQuantisation& quantisation)
+MatMulLauncher::MatMulLauncher(const OpenCLInfo_V2_0& clinfo, KernelCache& kernels,
+                               const DeviceProgram& program, const MatMulMemory& memory,
+                               const MatMulPlan& plan, const MatMulLayout& layout,
+                               const MatMulQuantisation& quantisation)
     : clinfo_(clinfo),
-      kernel_(kernel),
+      kernels_(kernels),
+      program_(program),
       memory_(memory),
       plan_(plan),
       layout_(layout),
@@ -120,15 +122,14 @@ MatMulLauncher::MatMulLauncher(const OpenCLInfo_V2_0& clinfo, const OperatorKern
 
 void MatMulLauncher::Append(const MatMulStep& step, const BatchEvents& waits,
                             BatchEvents& events) const {
-  SetKernelArg(step);
-  if (const int status = AppendLaunch(clinfo_, kernel_.kernel, work_, &waits, &events, "")) {
-    ZELK_LOG(FATAL) << kName << "::GenKernels: addNDRange failed, err: " << status;
-  }
+  TileLaunch launch(kName, {clinfo_, &waits, &events}, kernels_, program_, kMatMulKernel,
+                    memory_.placement());
+  SetKernelArg(launch.args, step);
+  launch.Append(work_, "", "[VLX NN] BatchMatMul::GenKernels: addNDRange failed");
 }
 
-void MatMulLauncher::SetKernelArg(const MatMulStep& step) const {
+void MatMulLauncher::SetKernelArg(KernelArgs& args, const MatMulStep& step) const {
   const MatMulMemory::Set& set = memory_.sets[step.buffer_set];
-  KernelArgs args(kernel_);
   for (cl_mem buffer :
        {set.x.placed(), set.y.placed(), set.x_adjusted.placed(), set.y_adjusted.placed(),
         memory_.table_x.placed(), memory_.table_y.placed(), memory_.fixup_x.placed(),
@@ -154,6 +155,7 @@ void MatMulLauncher::SetKernelArg(const MatMulStep& step) const {
               static_cast<int32_t>(fixup_term), q.multiplier, q.right_shift, layout_.adj_x,
               layout_.adj_y, step.is_first, step.is_last);
   args.RequireTaken("[VLX NN] BatchMatMul::SetkernelArg: setArg(17~26) fail");
+  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
   ZELK_LOG(DEBUG) << kName << "::SetkernelArg: n=" << step.length;
   ZELK_LOG(DEBUG) << kName << "::SetkernelArg: FxiupZeroTerm=" << fixup_term;
   ZELK_LOG(DEBUG) << kName << "::SetkernelArg: firstTileForAcc =" << step.is_first;

@@ -32,6 +32,8 @@ struct MatMulMemory : MatMulBuffers<MappedMemory> {
   bool is_complete = true;  // whether each buffer with a size has memory
 };
 
+inline constexpr char kMatMulKernel[] = "batch_matmul";
+
 // None when no program serves buffers that lie like this.
 DeviceProgram ChooseProgram(const MatMulMemory& memory, uint32_t buffer_sets);
 
@@ -56,7 +58,7 @@ struct MatMulStep {
 
 class MatMulLauncher {
  public:
-  MatMulLauncher(const OpenCLInfo_V2_0& clinfo, const OperatorKernel& kernel,
+  MatMulLauncher(const OpenCLInfo_V2_0& clinfo, KernelCache& kernels, const DeviceProgram& program,
                  const MatMulMemory& memory, const MatMulPlan& plan, const MatMulLayout& layout,
                  const MatMulQuantisation& quantisation);
 
@@ -64,10 +66,11 @@ class MatMulLauncher {
   void Append(const MatMulStep& step, const BatchEvents& waits, BatchEvents& events) const;
 
  private:
-  void SetKernelArg(const MatMulStep& step) const;
+  void SetKernelArg(KernelArgs& args, const MatMulStep& step) const;
 
   const OpenCLInfo_V2_0& clinfo_;
-  const OperatorKernel& kernel_;
+  KernelCache& kernels_;
+  DeviceProgram program_;
   const MatMulMemory& memory_;
   const MatMulPlan& plan_;
   const MatMulLayout& layout_;
