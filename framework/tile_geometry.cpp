@@ -1,7 +1,6 @@
 #include "framework/tile_geometry.h"
 
 #include <algorithm>
-#include <span>
 
 #include "framework/log.h"
 
@@ -81,6 +80,15 @@ uint64_t ElementCount(const Shape_V2_0& shape) {
   uint64_t count = 1;
   for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});
   return count;
+}
+
+std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents) {
+  uint64_t count = 1;
+  for (uint32_t extent : extents) {
+    count *= static_cast<uint64_t>(static_cast<int32_t>(extent));
+    if (count > UINT32_MAX) return std::nullopt;
+  }
+  return static_cast<uint32_t>(count);
 }
 
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -26,6 +28,8 @@ bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name);
 
 // A dynamic dimension counts -1.
 uint64_t ElementCount(const Shape_V2_0& shape);
+// Nothing for a count beyond 32 bits, as that of a dynamic dimension always is.
+std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents);
 
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);

@@ -1,5 +1,6 @@
 #include "tests/operator_examples.h"
 
+#include <list>
 #include <ostream>
 
 #include "zelk/builtin_options.h"
@@ -34,7 +35,10 @@ template <class Options = BuiltinOptionsBase>
 OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors& inputs,
                         const Tensors& outputs, const Options& options = {}) {
   BuiltinOptionsBase* kept = nullptr;
-  if constexpr (!std::is_same_v<Options, BuiltinOptionsBase>) kept = new Options(options);
+  if constexpr (!std::is_same_v<Options, BuiltinOptionsBase>) {
+    static std::list<Options> all;
+    kept = &all.emplace_back(options);
+  }
   return Example(std::move(name), Describe(static_cast<int32_t>(opcode), inputs, outputs, kept));
 }
 
@@ -95,6 +99,13 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   const Tensors before = {Make(Int8, {1, 8, 8, 16})}, after = {Make(Int8, {1, 4, 4, 16})};
   all.push_back(Example("AveragePool2D", AVERAGE_POOL_2D, before, after, pool));
   all.push_back(Example("MaxPool2D", MAX_POOL_2D, before, after, pool));
+
+  static const std::vector<int32_t> axes = {0, 1};
+  const Tensors reduced = {Make(Int8, {4, 5, 64}), MakeConstant(Int32, {2}, axes)};
+  all.push_back(Example("Reduce", REDUCE_MAX, reduced, {Make(Int8, {64})}, ReducerOptions()));
+  all.back().tile.inputs.pop_back();  // kernels know the axes
+  all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
+  all.back().tile.inputs.pop_back();
 }
 
 void AddMatrix(std::vector<OperatorExample>& all) {

@@ -1,6 +1,5 @@
 // The largest element under a window that moves over height and width.
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <optional>
 
@@ -126,7 +125,6 @@ bool MaxPool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
         HasPoolingOptions(check, info))) {
     return false;
   }
-  const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
   const auto& options = *OptionsOf<Pool2DOptions>(info);
   return check.Require(options.mStrideH == options.mStrideW, "strideH is not equal to strideW") &&
          check.Within("strideH", options.mStrideH, 1, SupportCheck::kLargestDimension) &&
@@ -134,11 +132,7 @@ bool MaxPool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
          check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
          // What the arguments of the kernels hold.
          check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
-         check.EightBitOperandsAreQuantised() &&
-         check.Require(std::isfinite(FirstScale(input) / FirstScale(output)), "Input scale(",
-                       FirstScale(input), ") can't be brought to output scale(", FirstScale(output),
-                       ")") &&
-         check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0);
+         FitsQuantParms(check, info);
 }
 
 TileInfo_V2_0& MaxPool2D::GetTileInfo() {
@@ -161,7 +155,7 @@ std::vector<Shape_V2_0> MaxPool2D::GetInputShapePreferPitch(const std::vector<Sh
 
 bool MaxPool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                            BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed(job, std::numeric_limits<uint32_t>::max())) return false;
+  if (!IsServed(job)) return false;
   LogTilePosition(job, kName);
   const std::optional<TileArguments> tile = DescribeTile(job, window_.height.stride);
   if (!tile) return false;
@@ -171,8 +165,7 @@ bool MaxPool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvent
   const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
   const ActivationFunctionType activation = options_->mFusedActivationFunction;
   const Variant variant{.is_signed = source.type == TensorDataType::Int8,
-                        .requantises = FirstScale(source) != FirstScale(result) ||
-                                       FirstZeroPoint(source) != FirstZeroPoint(result),
+                        .requantises = NeedsRequantisation(op_info),
                         .activates = IsActivationSupported(activation)};
   ZELK_LOG(DEBUG) << "clFlags = " << variant.BuildCLFlags(input, output);
   TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_,
