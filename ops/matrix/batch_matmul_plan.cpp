@@ -38,13 +38,14 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
     return cut("no host tiling.", 1, {whole.d0, whole.d1, m, k, n});
   }
 
+  // As many whole matrices as fit twice.
   const int64_t room = kBudget - kTables - fixups;
   if (2 * slice < room) {
     const int64_t slices = room / (2 * slice), d1 = std::min(slices, whole.d1);
     return cut("one or multiple slices.", 2, {std::min(slices / d1, whole.d0), d1, m, k, n});
   }
 
-  // Blocks of 8 rows of M and 16 columns of N over all of K.
+  // A multiple of 8 rows of M and 16 columns of N, over all of K.
   const auto need = [&](int64_t multiple) {
     const int64_t inputs = (8 * copies_of_x + 16 * 2) * multiple * k;
     return 2 * (inputs + 8 * 16 * multiple * multiple) + 96 * multiple + kTables;
@@ -57,8 +58,9 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
     return plan;
   }
 
+  // Small squares of the output, each the sum of what parts of K add to it.
   constexpr int64_t kAccumulator = 512, kOutputs = 2 * 128;
-  const int64_t inputs = kBudget - kAccumulator - kTables / 2 - kOutputs;
+  const int64_t inputs = kBudget - kTables - kAccumulator - kOutputs;
   const int64_t chunk = inputs / (2 * 8 * (copies_of_x + 2)) / 32 * 32;
   MatMulPlan plan = cut("ACC temp buffer needed.", 2, {1, 1, 8, chunk, 8});
   plan.output = kOutputs / 2;
