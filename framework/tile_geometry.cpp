@@ -76,6 +76,16 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
   return false;
 }
 
+bool IsDense(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  bool repeats = false;  // padding matters once something follows it
+  for (size_t i = 0; i < std::min(shape.size(), pitch.size()); ++i) {
+    if (repeats && pitch[i] != shape[i]) return false;
+    repeats = repeats || shape[i] > 1;
+  }
+  return true;
+}
+
 uint64_t ElementCount(const Shape_V2_0& shape) {
   uint64_t count = 1;
   for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});
@@ -181,6 +191,11 @@ Extents4 InnermostFirst(const Offset_V2_0& offset) {
 Extents4 Strides(const Shape_V2_0& pitch) {
   const Extents4 p = InnermostFirst(pitch);
   return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
+}
+
+std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch) {
+  const Extents4 strides = Strides(pitch);
+  return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
 }
 
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {

@@ -54,10 +54,12 @@ void AddElementwise(std::vector<OperatorExample>& all) {
   all.push_back(Elementwise("Activation", RELU, Int8));
   all.push_back(Elementwise("Add", ADD, Int8, 2));
   all.push_back(Elementwise("Cast", CAST, Float32, 1, UInt8));
+  all.push_back(Elementwise("CEIL", CEIL, Float32));
   all.push_back(Elementwise("Dequantize", DEQUANTIZE, Int8, 1, Float16));
   all.push_back(Elementwise("Div", DIV, Float16, 2));
   all.push_back(Elementwise("Equal", EQUAL, Int32, 2, Bool));
   all.push_back(Elementwise("EXP", EXP, Float32));
+  all.push_back(Elementwise("Floor", FLOOR, Float16));
   all.push_back(Elementwise("Greater", GREATER, UInt8, 2, Bool));
   all.push_back(Elementwise("GreaterEqual", GREATER_EQUAL, Int8, 2, Bool));
   all.push_back(Elementwise("Less", LESS, Int8, 2, Bool));
@@ -69,11 +71,13 @@ void AddElementwise(std::vector<OperatorExample>& all) {
   all.push_back(Elementwise("Maximum", MAXIMUM, Int8, 2));
   all.push_back(Elementwise("Minimum", MINIMUM, UInt8, 2));
   all.push_back(Elementwise("Mul", MUL, Int8, 2));
+  all.push_back(Elementwise("NnLog", LOG, Float32));
   all.push_back(Elementwise("NotEqual", NOT_EQUAL, Int8, 2, Bool));
   all.push_back(
       Example("Pow", POW, {Make(Float32, {2, 64}), Make(Float32, {1})}, {Make(Float32, {2, 64})}));
   all.push_back(Elementwise("PRelu", PRELU, Int8, 2));
   all.push_back(Elementwise("Quantize", QUANTIZE, Float32, 1, Int8));
+  all.push_back(Elementwise("ROUND", ROUND, Float16));
   all.push_back(Example("Select", SELECT,
                         {Make(Int8, {2, 64}), Make(Int8, {2, 64}), Make(Bool, {2, 64})},
                         {Make(Int8, {2, 64})}));
@@ -106,6 +110,15 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   all.back().tile.inputs.pop_back();  // kernels know the axes
   all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
   all.back().tile.inputs.pop_back();
+
+  static const std::vector<uint32_t> last = {1};
+  const Tensors searched = {Make(Int8, {4, 64}), MakeConstant(UInt32, {1}, last)};
+  all.push_back(Example("ArgMax", ARG_MAX, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("ArgMin", ARG_MIN, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("TopK", TOPK_V2, {Make(Float16, {4, 64}), Make(Int32, {1})},
+                        {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
 }
 
 void AddMatrix(std::vector<OperatorExample>& all) {

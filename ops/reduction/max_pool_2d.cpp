@@ -42,12 +42,8 @@ struct TileArguments {
 std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t stride) {
   const Shape_V2_0 &output = job.outputs[0].shape, &output_pitch = job.outputs[0].pitch;
   const Shape_V2_0& input_pitch = job.inputs[0].pitch;
-  const auto pitches = [](const Shape_V2_0& pitch) -> std::array<uint32_t, 4> {
-    const Extents4 strides = Strides(pitch);
-    return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
-  };
   const Extents4 extents = InnermostFirst(output);
-  TileInfo4D tile{{}, pitches(input_pitch), pitches(output_pitch)};
+  TileInfo4D tile{{}, OuterStrides(input_pitch), OuterStrides(output_pitch)};
   bool fits = true;
   for (size_t k = 0; k < 4; ++k) {
     tile.output_extents[k] = static_cast<uint16_t>(extents[k]);
