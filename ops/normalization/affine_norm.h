@@ -20,10 +20,11 @@ inline constexpr int32_t kLargestNormExtent = 65535;  // kernels take sizes in 1
 // A rule of the support checks: gamma and beta reach all channels of input 0.
 bool HasValueForEachChannel(SupportCheck& check, const ZelkOpInfo_V2_0& info, size_t input);
 
+// A kernel and the words of its ERROR and FATAL lines.
 struct NormKernel {
   const char* name;
-  const char* operator_name;  // in the line about a placement without a program
-  const char* gamma;          // in the line about a refused argument, as the next one
+  const char* operator_name;  // where a placement has no program
+  const char* gamma;          // where the argument is refused
   const char* beta;
 };
 
@@ -58,7 +59,7 @@ class AffineNorm : public ServedOperator {
   KernelCache kernels_;
 };
 
-// The word for an operand's memory in the names of programs; none has "elsewhere".
+// Where an operand lies, as the names of programs say it. None has "elsewhere".
 const char* PlaceWord(const MappedMemory& memory);
 
 }  // namespace brivon::zelk::ops

@@ -109,6 +109,8 @@ bool InstanceNorm::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEv
 
   const TensorDataType type = op_info.inputs[0].type;
   const uint32_t element_size = ElementSize(type);
+  // Gamma and beta have a value for each channel or one for all. A host may also hand over the one
+  // of a tile's only channel.
   const auto map_values = [&](size_t i) {
     const bool is_single = op_info.inputs[i].shape.dims[0] == 1;
     const uint64_t first = is_single ? 0 : channel_offset_;

@@ -41,15 +41,13 @@ std::optional<int64_t> NormalisedAxis(const ZelkOpInfo_V2_0& info) {
   return *axis + 4 - (*axis < 0 ? 0 : rank);
 }
 
-// Null without an axis. Ends the process for types and axes that have no kernel.
-const GeneratedKernel* FindKernel(const ZelkOpInfo_V2_0& info) {
-  const std::optional<int64_t> axis = NormalisedAxis(info);
-  if (!axis) return nullptr;
+// Ends the process for types and axes that have none.
+const GeneratedKernel& FindKernel(const ZelkOpInfo_V2_0& info, int64_t axis) {
   const TensorDataType type = info.inputs[0].type;
-  if (!kQuantised8Bit.Has(type) || info.outputs[0].type != type || *axis < 1 || *axis > 3) {
+  if (!kQuantised8Bit.Has(type) || info.outputs[0].type != type || axis < 1 || axis > 3) {
     ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << info;
   }
-  return &kKernels[type == TensorDataType::Int8 ? 1 : 0][*axis - 1];
+  return kKernels[type == TensorDataType::Int8 ? 1 : 0][axis - 1];
 }
 
 // The blocks of 64 values in a row, as the kernels count them.
@@ -109,7 +107,7 @@ FusionInfo_V2_0& L2Normalization::GetFusionInfo() {
   return fusion_info;
 }
 
-// The normalised axis stays whole.
+// The normalised axis stays whole. Input 1 only has the one element that names it.
 TileInfo_V2_0& L2Normalization::GetTileInfo() {
   if (!IsServed()) return tile_info;
   const auto axis = static_cast<size_t>(*NormalisedAxis(op_info));
@@ -126,7 +124,8 @@ bool L2Normalization::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wai
                                  BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
   if (!HasOperands(op_info, 2, 1, kName)) return false;
-  const GeneratedKernel* kernel = FindKernel(op_info);
+  const std::optional<int64_t> axis = NormalisedAxis(op_info);
+  const GeneratedKernel* kernel = axis ? &FindKernel(op_info, *axis) : nullptr;
   // Kernels know the axis, whether the host lists it or not.
   if (!IsServed() || !HasOperandCount(job, 1, 1, kName) || !HasExtents(job.inputs[0], kName) ||
       !HasExtents(job.outputs[0], kName) || !FitsKernel(job, false, kName, job.inputs.size() - 1)) {
@@ -135,8 +134,7 @@ bool L2Normalization::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wai
   const MappedMemory input_memory(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
   const OperandGeometry input(TileExtents(job.inputs[0])), output(TileExtents(job.outputs[0]));
-  const auto axis =
-      static_cast<size_t>(3 - *NormalisedAxis(op_info));  // counted from the innermost
+  const auto dimension = static_cast<size_t>(3 - *axis);  // counted from the innermost
   float epsilon = 1e-12f;
   if (GetCustOpt(custom_options, "epsilon", epsilon)) {
     ZELK_LOG(DEBUG) << "[Halide] Get Custom Option: epsilon = " << epsilon;
@@ -154,8 +152,9 @@ bool L2Normalization::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wai
   arguments.Add(kOutput.extents[3], output.extents[3]);
   arguments.AddDimensions(kOutput.origin, output.origin);
   arguments.AddDimensions(kOutput.strides, output.strides, 1);
-  arguments.Add(axis == 0 ? "_t55__0" : "_t56__0", RowBlocks(output.extents[0], output.origin[0]));
-  arguments.Add(kInput.extents[axis], input.extents[axis]);
+  arguments.Add(dimension == 0 ? "_t55__0" : "_t56__0",
+                RowBlocks(output.extents[0], output.origin[0]));
+  arguments.Add(kInput.extents[dimension], input.extents[dimension]);
   arguments.Add(kInput.zero_point, static_cast<int16_t>(NegatedZeroPoint(op_info.inputs[0])));
   return kernels_.Launch(*kernel, arguments.Finish(), {clinfo, waitEvents, events},
                          GetJobName(kernel->name, job));
