@@ -193,7 +193,7 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
   EXPECT_LT(memhdl, memories_.size()) << "an operator asked for memory that it was never given";
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
-  return {memory.kind, 0, 0, SubBuffer(memory.general, byte_offset),
+  return {memory.kind, memory.size - byte_offset, 0, SubBuffer(memory.general, byte_offset),
           SubBuffer(memory.fast, byte_offset)};
 }
 
@@ -210,7 +210,7 @@ uint64_t Host::NewMemory(MemoryType kind, size_t size, const std::string& name) 
     zelk_platform::NameBuffer(result(), buffer_name);
     return result;
   };
-  Memory memory{kind, {}, {}};
+  Memory memory{kind, size, {}, {}};
   if (kind != kNoMemory) memory.general = buffer(name);
   if (kind == kL1) memory.fast = buffer(name + ".fast");
   memories_.push_back(std::move(memory));

@@ -112,6 +112,7 @@ class Host : private HostMemoryInterface {
  private:
   struct Memory {
     MemoryType kind;
+    size_t size;
     cl::Buffer general;
     cl::Buffer fast;
   };

@@ -126,6 +126,15 @@ void AddMoving(std::vector<OperatorExample>& all) {
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
                         {Make(Int8, {2, 64})}));
 
+  GatherOptions axis;
+  axis.mAxis = 0;
+  all.push_back(Example("Gather", GATHER, {Make(Float16, {8, 64}), Make(Int32, {3})},
+                        {Make(Float16, {3, 64})}, axis));
+  axis.mAxis = 1;
+  all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3})},
+                        {Make(Int8, {2, 3})}, axis));
+  all.back().optional_arguments = 3;
+
   DepthToSpaceOptions spread;
   SpaceToDepthOptions collected;
   spread.mBlockSize = collected.mBlockSize = 2;
