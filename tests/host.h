@@ -98,6 +98,7 @@ class Host : private HostMemoryInterface {
   std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
 
   ZelkContext* context() { return context_; }
+  void* batch() { return clinfo_.batch(); }
 
   BatchEvents wait_events;                   // of the next tiles
   BatchEvents events;                        // of the last tile
@@ -105,6 +106,7 @@ class Host : private HostMemoryInterface {
   bool gives_constants = true;               // whether that has room for constants of their own
   std::string requests;                      // a line for each internal memory: "name type size"
   std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
+  uint64_t used_size = 0;                    // what every memory tells behind its size
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
   std::string constant_requests;  // a line for each in the order of adding: "name size"
