@@ -98,6 +98,7 @@ class Host : private HostMemoryInterface {
   std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
 
   ZelkContext* context() { return context_; }
+  void* batch() { return clinfo_.batch(); }
 
   BatchEvents wait_events;                   // of the next tiles
   BatchEvents events;                        // of the last tile

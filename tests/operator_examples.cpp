@@ -147,10 +147,27 @@ void AddDetection(std::vector<OperatorExample>& all) {
   all.push_back(detection);
 }
 
+void AddMatrix(std::vector<OperatorExample>& all) {
+  OperatorExample matmul =
+      Example("BatchMatMul", BATCH_MATMUL, {Make(Int8, {2, 5, 40}), Make(Int8, {2, 40, 9})},
+              {Make(Int8, {2, 5, 9})}, BatchMatMulOptions{});
+  matmul.tile.inputs.insert(matmul.tile.inputs.end(), 2, {kL1, {64}});  // its own tables
+  all.push_back(matmul);
+}
+
 void AddMoving(std::vector<OperatorExample>& all) {
   static const std::vector<int32_t> filled = {2, 64};
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
                         {Make(Int8, {2, 64})}));
+
+  GatherOptions axis;
+  axis.mAxis = 0;
+  all.push_back(Example("Gather", GATHER, {Make(Float16, {8, 64}), Make(Int32, {3})},
+                        {Make(Float16, {3, 64})}, axis));
+  axis.mAxis = 1;
+  all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3})},
+                        {Make(Int8, {2, 3})}, axis));
+  all.back().optional_arguments = 3;
 
   DepthToSpaceOptions spread;
   SpaceToDepthOptions collected;
@@ -179,6 +196,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     AddAlongAnAxis(all);
     AddNorms(all);
     AddDetection(all);
+    AddMatrix(all);
     AddMoving(all);
     return all;
   }();
