@@ -19,9 +19,7 @@ std::string BuildCLFlags(TensorDataType type, const NormTile& tile) {
   std::string options = type == TensorDataType::Float32 ? "  -DFP32" : " ";
   options += " -DDATA_TYPE=" + element;
   for (const auto& [operand, kind] : operands) options += UniPointerOption(operand, kind, element);
-  for (const auto& [operand, kind] : operands) {
-    options += " -D" + operand + "_ADDR_SPACE=" + AddressSpace(kind);
-  }
+  for (const auto& [operand, kind] : operands) options += AddressSpaceOption(operand, kind);
   return options;
 }
 
