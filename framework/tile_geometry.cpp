@@ -77,6 +77,16 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
   return false;
 }
 
+bool IsDense(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  bool repeats = false;  // padding matters once something follows it
+  for (size_t i = 0; i < std::min(shape.size(), pitch.size()); ++i) {
+    if (repeats && pitch[i] != shape[i]) return false;
+    repeats = repeats || shape[i] > 1;
+  }
+  return true;
+}
+
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
   shape.NormalizeTo4D();
   return shape;

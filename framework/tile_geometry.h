@@ -26,6 +26,9 @@ bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, std
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
 
+// Whether the elements of an operand follow each other without a gap.
+bool IsDense(const TileTensorInfo_V2_0& operand);
+
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);

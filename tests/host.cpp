@@ -178,6 +178,20 @@ std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
   return (answer ? "" : "refused") + appended;
 }
 
+void Host::Write(uint64_t memhdl, const std::string& bytes) {
+  EXPECT_EQ(clEnqueueWriteBuffer(clinfo_.command_queue(), memories_.at(memhdl).general(), CL_TRUE,
+                                 0, bytes.size(), bytes.data(), 0, nullptr, nullptr),
+            CL_SUCCESS);
+}
+
+std::string Host::Read(uint64_t memhdl, size_t size) {
+  std::string bytes(size, '\0');
+  EXPECT_EQ(clEnqueueReadBuffer(clinfo_.command_queue(), memories_.at(memhdl).general(), CL_TRUE, 0,
+                                size, bytes.data(), 0, nullptr, nullptr),
+            CL_SUCCESS);
+  return bytes;
+}
+
 uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
                               std::pair<int32_t, int32_t> layer_range, MemoryType type, MemoryMode,
                               std::string name, uint32_t) {
@@ -191,7 +205,7 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
   EXPECT_LT(memhdl, memories_.size()) << "an operator asked for memory that it was never given";
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
-  return {memory.kind, 0, 0, SubBuffer(memory.general, byte_offset),
+  return {memory.kind, memory.size - byte_offset, 0, SubBuffer(memory.general, byte_offset),
           SubBuffer(memory.fast, byte_offset)};
 }
 
@@ -207,7 +221,7 @@ uint64_t Host::NewMemory(MemoryType kind, size_t size, const std::string& name) 
     zelk_platform::NameBuffer(result(), buffer_name);
     return result;
   };
-  Memory memory{kind, {}, {}};
+  Memory memory{kind, size, {}, {}};
   if (kind != kNoMemory) memory.general = buffer(name);
   if (kind == kL1) memory.fast = buffer(name + ".fast");
   memories_.push_back(std::move(memory));

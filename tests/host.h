@@ -96,6 +96,10 @@ class Host : private HostMemoryInterface {
   TileJob_V2_0 MakeJob(const Tile& tile);
   std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
 
+  // What lies at the start of the general buffer behind an operand's memory handle.
+  void Write(uint64_t memhdl, const std::string& bytes);
+  std::string Read(uint64_t memhdl, size_t size);
+
   ZelkContext* context() { return context_; }
 
   BatchEvents wait_events;      // of the next tiles
@@ -109,6 +113,7 @@ class Host : private HostMemoryInterface {
  private:
   struct Memory {
     MemoryType kind;
+    size_t size;
     cl::Buffer general;
     cl::Buffer fast;
   };
