@@ -1,6 +1,6 @@
 #include "framework/kernel_cache.h"
 
-#include "runtime/kernel_creation.h"
+#include "zelk/kernel_creation.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "framework/mapped_memory.h"
-#include "kernel_binaries.h"
+#include "zelk/kernel_binaries.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,6 +1,7 @@
 #include "framework/log.h"
 
 #include <cstdlib>
+#include <locale>
 
 extern "C" int __android_log_write(int priority, const char* tag, const char* text);
 
@@ -16,9 +17,16 @@ int AndroidPriority(OPLogSeverity severity) {
 bool IsLogEnabled(OPLogSeverity severity) {
   const char* level = std::getenv("VLXNN_LOG_LEVEL");
   if (level == nullptr) return severity != OPLogSeverity::DEBUG;
-  if (level[0] < '0') return true;
-  if (level[0] > '6') return severity == OPLogSeverity::FATAL;
+  const auto first = static_cast<unsigned char>(level[0]);
+  if (first < '0') return true;
+  if (first > '6') return severity == OPLogSeverity::FATAL;
   return static_cast<unsigned>(std::atoi(level)) <= static_cast<unsigned>(severity);
+}
+
+// The host's global locale may group digits: 131.072.
+template <OPLogSeverity S>
+OPStderrLogger<S>::OPStderrLogger() {
+  text_.imbue(std::locale::classic());
 }
 
 template <OPLogSeverity S>

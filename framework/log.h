@@ -37,7 +37,7 @@ class NullStream : public std::ostream {
 template <OPLogSeverity S>
 class OPStderrLogger {
  public:
-  OPStderrLogger() = default;
+  OPStderrLogger();
   OPStderrLogger(const OPStderrLogger&) = delete;
   OPStderrLogger& operator=(const OPStderrLogger&) = delete;
   ~OPStderrLogger();

@@ -51,6 +51,17 @@ ZelkOpBase* FindOperator(const char* entry_point, std::initializer_list<Argument
   return nullptr;
 }
 
+// What `call` answers to the job of a buffer. The context's job is away meanwhile: a host may call
+// back into the library while the operator maps its memory.
+template <class Call>
+auto WithTileJob(ZelkContext& context, unsigned char* buffer, Call call) {
+  TileJob_V2_0 job = std::move(context.tile_job);
+  context.serializer.DeserializeTileJob(buffer, job);
+  const auto answer = call(job);
+  context.tile_job = std::move(job);
+  return answer;
+}
+
 // The answer of the last registration that serves the description.
 template <class Check>
 bool AskRegistrations(unsigned char* description, Check check) {
@@ -247,10 +258,11 @@ bool OpApiV2_genKernels(ZelkContext* zelkContextPtr, uint32_t opId, unsigned cha
                     ARGUMENT(eventsHdl), ARGUMENT(bufTileJob)},
                    zelkContextPtr, opId);
   if (op == nullptr) return false;
-  flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
-  serializer.DeserializeTileJob(bufTileJob, zelkContextPtr->tile_job);
-  return op->GenKernels(serializer.DeserializeOpenCLInfo(bufOpenclInfo), waitEventsHdl, eventsHdl,
-                        zelkContextPtr->tile_job);
+  OpenCLInfo_V2_0 clinfo;
+  if (!zelkContextPtr->serializer.DeserializeOpenCLInfo(bufOpenclInfo, clinfo)) return false;
+  return WithTileJob(*zelkContextPtr, bufTileJob, [&](const TileJob_V2_0& job) {
+    return op->GenKernels(clinfo, waitEventsHdl, eventsHdl, job);
+  });
 }
 
 bool OpApiV2_getZelkOpInfo(ZelkContext* zelkContextPtr, uint32_t opId,
@@ -304,8 +316,8 @@ bool OpApiV2_getComputeCycle(ZelkContext* zelkContextPtr, uint32_t opId, unsigne
       __func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileJob), ARGUMENT(computeCycle)},
       zelkContextPtr, opId);
   if (op == nullptr) return false;
-  zelkContextPtr->serializer.DeserializeTileJob(bufTileJob, zelkContextPtr->tile_job);
-  *computeCycle = op->GetComputeCycle(zelkContextPtr->tile_job);
+  *computeCycle = WithTileJob(*zelkContextPtr, bufTileJob,
+                              [&](const TileJob_V2_0& job) { return op->GetComputeCycle(job); });
   return true;
 }
 

@@ -30,6 +30,30 @@ std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
   return result;
 }
 
+// Whether every element of the output has its element in the input, which may repeat.
+bool BroadcastsTo(const Shape_V2_0& input, const Shape_V2_0& output) {
+  const std::vector<uint32_t>&from = input.dims, &to = output.dims;
+  for (size_t back = 1; back <= from.size(); ++back) {
+    const uint32_t size = from[from.size() - back];
+    if (size != 1 && (back > to.size() || size != to[to.size() - back])) return false;
+  }
+  return true;
+}
+
+// The part of such an input that an output tile needs.
+ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
+  const auto& [shape, offset] = output_tile;
+  ShapeOffset tile(input, {});
+  tile.second.offsets.assign(input.dims.size(), 0);
+  for (size_t back = 1; back <= input.dims.size(); ++back) {
+    const size_t d = input.dims.size() - back;
+    if (input.dims[d] == 1 || back > shape.dims.size() || back > offset.offsets.size()) continue;
+    tile.first.dims[d] = shape.dims[shape.dims.size() - back];
+    tile.second.offsets[d] = offset.offsets[offset.offsets.size() - back];
+  }
+  return tile;
+}
+
 }  // namespace
 
 ZelkOpBase::ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
@@ -52,7 +76,13 @@ std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<Shap
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
-  return FollowTiles(outputs, op_info.outputs, op_info.inputs);
+  std::vector<ShapeOffset> inputs = FollowTiles(outputs, op_info.outputs, op_info.inputs);
+  if (outputs.empty() || op_info.outputs.empty()) return inputs;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const Shape_V2_0& input = op_info.inputs[i].shape;
+    if (BroadcastsTo(input, op_info.outputs[0].shape)) inputs[i] = InputTile(input, outputs[0]);
+  }
+  return inputs;
 }
 
 void ZelkOpBase::SetLayerList(const std::vector<uint32_t>& layers) {

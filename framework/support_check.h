@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <locale>
 #include <sstream>
 #include <string>
 #include <string_view>
@@ -59,6 +60,7 @@ class SupportCheck {
   template <class... Pieces>
   bool RefuseQuietly(const Pieces&... pieces) {
     std::ostringstream text;
+    text.imbue(std::locale::classic());  // whatever the host's global locale makes of numbers
     (text << ... << pieces);
     reason_ = text.str();
     return false;

@@ -8,9 +8,8 @@
 namespace brivon::zelk::ops {
 namespace {
 
-Extents4 Reversed(Extents4 extents) {
-  std::reverse(extents.begin(), extents.end());
-  return extents;
+Extents4 Reversed(const RecordExtents& extents) {
+  return {extents[3], extents[2], extents[1], extents[0]};
 }
 
 }  // namespace
@@ -97,8 +96,8 @@ Offset_V2_0 FourDimensional(Offset_V2_0 offset) {
   return offset;
 }
 
-std::array<uint32_t, 4> FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
-  std::array<uint32_t, 4> result;
+RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
+  RecordExtents result;
   result.fill(filler);
   const size_t count = std::min(values.size(), result.size());
   std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));

@@ -33,14 +33,16 @@ bool IsDense(const TileTensorInfo_V2_0& operand);
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 Offset_V2_0 FourDimensional(Offset_V2_0 offset);
 
-// The same as an array. The filler stands for missing outer entries.
-std::array<uint32_t, 4> FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
+// Four entries as the records order them: outermost first.
+using RecordExtents = std::array<uint32_t, 4>;
+// The filler stands for missing outer entries.
+RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
 
-// One tile operand in four dimensions, outermost first.
+// One tile operand in four dimensions.
 struct TileExtents {
-  std::array<uint32_t, 4> shape;
-  std::array<uint32_t, 4> pitch;
-  std::array<uint32_t, 4> offset;
+  RecordExtents shape;
+  RecordExtents pitch;
+  RecordExtents offset;
 
   explicit TileExtents(const TileTensorInfo_V2_0& operand);
 };
@@ -57,8 +59,14 @@ struct MergedTile {
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination);
 
-// Four entries, innermost first: what kernels take.
-using Extents4 = std::array<uint32_t, 4>;
+// Four entries as kernels take them: innermost first. Neither order converts to the other, except
+// by the next functions.
+struct Extents4 {
+  std::array<uint32_t, 4> entries;
+
+  uint32_t operator[](size_t dimension) const { return entries[dimension]; }
+  bool operator==(const Extents4&) const = default;
+};
 Extents4 InnermostFirst(const Shape_V2_0& shape);
 // The distance in elements between neighbours along each dimension.
 Extents4 Strides(const Shape_V2_0& pitch);

@@ -1,7 +1,7 @@
-# cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -P embed.cmake
+# cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -DHEADERS=folder -P embed.cmake
 #
-# Writes kernels.S, kernel_binaries.h and the sorted kernel_table.inc from programs.txt, whose lines
-# read
+# Writes kernels.S, the sorted kernel_table.inc and the header zelk/kernel_binaries.h from
+# programs.txt, whose lines read
 #   NAME header|executable SIZE|- KERNEL...
 # NAME.bin of the folder is embedded as it is (a name in a namespace: its last part); a program
 # without a file becomes a stand-in of the given size.
@@ -54,7 +54,7 @@ if(KERNEL_DIR AND stand_ins)
 endif()
 
 file(WRITE "${OUT}/kernels.S" "${assembly}.section .note.GNU-stack,\"\",%progbits\n")
-file(WRITE "${OUT}/kernel_binaries.h"
+file(WRITE "${HEADERS}/zelk/kernel_binaries.h"
   "// Generated: every device program, with its size.\n#pragma once\n"
   "${global}\nnamespace brivon::zelk::ops {\n${operators}}  // namespace brivon::zelk::ops\n")
 

@@ -1,4 +1,4 @@
-#include "runtime/enciphered_source.h"
+#include "zelk/enciphered_source.h"
 
 #include <mbedtls/aes.h>
 
@@ -16,6 +16,19 @@ constexpr size_t kMarkerLength = sizeof kMarker - 1;
 constexpr size_t kHeaderLength = kMarkerLength + 4;
 constexpr uint32_t kBlockLength = 16;
 constexpr size_t kOverwrittenLength = 4;  // what enciphering put before the text
+
+// Expanded once: the first expansion of a process also fills tables that all threads share.
+mbedtls_aes_context* ExpandedKey() {
+  static struct Key {
+    mbedtls_aes_context aes;
+
+    Key() {
+      mbedtls_aes_init(&aes);
+      mbedtls_aes_setkey_dec(&aes, zelk_source_key.data(), 128);
+    }
+  } key;
+  return &key.aes;
+}
 
 uint32_t PayloadLength(const unsigned char* source) {
   const unsigned char* bytes = source + kMarkerLength;
@@ -51,13 +64,10 @@ unsigned char* DecryptKernel(const unsigned char* source) {
     std::memcpy(text, source + kHeaderLength, length);
     text[length] = '\0';
 
-    mbedtls_aes_context aes;
-    mbedtls_aes_init(&aes);
-    mbedtls_aes_setkey_dec(&aes, zelk_source_key.data(), 128);
+    mbedtls_aes_context* key = ExpandedKey();
     for (size_t block = 0; block < length; block += kBlockLength) {
-      mbedtls_aes_crypt_ecb(&aes, MBEDTLS_AES_DECRYPT, text + block, text + block);
+      mbedtls_aes_crypt_ecb(key, MBEDTLS_AES_DECRYPT, text + block, text + block);
     }
-    mbedtls_aes_free(&aes);
 
     if (length > 0) std::memset(text, '\n', kOverwrittenLength);
     return text;

@@ -1,6 +1,6 @@
 // The runtime may be missing, and then nobody writes what the bindings' own helpers go on to read:
 // everything here calls the forwarders directly, on variables that hold a sound value beforehand.
-#include "runtime/kernel_creation.h"
+#include "zelk/kernel_creation.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -8,7 +8,7 @@
 #include <memory>
 #include <utility>
 
-#include "runtime/enciphered_source.h"
+#include "zelk/enciphered_source.h"
 
 namespace brivon::zelk::ops {
 namespace {

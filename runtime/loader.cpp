@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -40,11 +41,19 @@ struct ConfigRecord {
 static_assert(sizeof(ConfigRecord) == 56);
 constexpr uint32_t kVersionKind = 5;
 
-std::mutex mutex;  // guards everything below
-void* runtime_library = nullptr;
-void* config_library = nullptr;
+// A shared library, closed by its last user: it may be in use while another thread closes it.
+using Library = std::shared_ptr<void>;
+
+// Guards everything below. The dynamic loader has a lock of its own and holds it while a library
+// initialises, which may call a forwarder: so the mutex is never held while the loader runs.
+std::mutex mutex;
+// Never destroyed: hosts release device objects while the process ends.
+Library& runtime_library = *new Library;
+Library& config_library = *new Library;
 int runtime_version = 0;
-bool was_open_or_closed = false;
+bool was_closed = false;
+
+std::mutex config_mutex;  // serialises the configuration library's own functions
 
 [[gnu::format(printf, 1, 2)]] void PrintError(const char* format, ...) {
   va_list arguments;
@@ -54,29 +63,45 @@ bool was_open_or_closed = false;
   if (written < 0) std::printf("fprintf error = %d\n", written);
 }
 
-bool OpenConfigLibrary() {
-  if (config_library == nullptr) config_library = dlopen(kConfigLibrary, RTLD_LAZY);
-  if (config_library == nullptr)
-    PrintError("zelk_config_api error: dlopen failed! %s\n", dlerror());
-  return config_library != nullptr;
+Library Current(const Library& library) {
+  std::lock_guard lock(mutex);
+  return library;
+}
+
+// Keeps a newly opened library as the current one. Of two threads that opened it, the second closes
+// his and gets the other's.
+Library Keep(Library opened, Library& current) {
+  std::lock_guard lock(mutex);
+  if (current == nullptr) current = opened;
+  return current;
+}
+
+Library OpenConfigLibrary() {
+  if (Library library = Current(config_library)) return library;
+  void* handle = dlopen(kConfigLibrary, RTLD_LAZY);
+  if (handle != nullptr) return Keep(Library(handle, dlclose), config_library);
+  PrintError("zelk_config_api error: dlopen failed! %s\n", dlerror());
+  return nullptr;
 }
 
 // Null, after a message in the name of the caller, when the configuration library lacks the symbol.
-void* ConfigSymbol(const char* caller, const char* name) {
-  void* symbol = dlsym(config_library, name);
+void* ConfigSymbol(const Library& library, const char* caller, const char* name) {
+  void* symbol = dlsym(library.get(), name);
   if (symbol == nullptr) PrintError("[%s] %s() is NULL\n", caller, name);
   return symbol;
 }
 
 // What the configuration library puts into the runtime's file name; nothing when it is broken.
 std::optional<std::string> ConfiguredSuffix() {
-  if (!OpenConfigLibrary()) return "";
+  const Library library = OpenConfigLibrary();
+  if (library == nullptr) return "";
   void* symbols[3] = {};
   const char* const names[] = {"cfgData_load", "g_cfgNumData", "g_cfgCtrlData"};
   for (int i = 0; i < 3; ++i) {
-    symbols[i] = ConfigSymbol("operator()", names[i]);
+    symbols[i] = ConfigSymbol(library, "operator()", names[i]);
     if (symbols[i] == nullptr) return std::nullopt;
   }
+  std::lock_guard lock(config_mutex);
   reinterpret_cast<void (*)()>(symbols[0])();
   const int count = *static_cast<const int*>(symbols[1]);
   const auto* records = static_cast<const ConfigRecord*>(symbols[2]);
@@ -95,7 +120,11 @@ std::optional<std::string> ConfiguredSuffix() {
 
 std::string RuntimeFileName() {
   std::optional<std::string> suffix;
-  switch (runtime_version) {
+  const int version = [] {
+    std::lock_guard lock(mutex);
+    return runtime_version;
+  }();
+  switch (version) {
     case 0:
       suffix = ConfiguredSuffix();
       break;
@@ -106,39 +135,38 @@ std::string RuntimeFileName() {
       suffix = "_25_pub";
       break;
     default:
-      suffix = "_" + std::to_string(runtime_version);
+      suffix = "_" + std::to_string(version);
   }
   return suffix ? "libzelk_runtime" + *suffix + ".vlx.so" : "";
 }
 
-// The mutex is held by the caller.
-void LoadZELKRuntimeSO() {
-  if (runtime_library != nullptr) return;
+Library LoadZELKRuntimeSO() {
+  if (Library library = Current(runtime_library)) return library;
   const std::string file = RuntimeFileName();
   if (file.empty()) {
     PrintError("zelk_runtime_api error: unexpexted zelk runtime library name %s\n", file.c_str());
-    return;
+    return nullptr;
   }
-  runtime_library =
-      dlopen(file.c_str(), gb_fyb_dlopen_global ? RTLD_LAZY | RTLD_GLOBAL : RTLD_LAZY);
-  if (runtime_library == nullptr) {
-    PrintError("zelk_runtime_api error: dlopen %s failed! %s\n", file.c_str(), dlerror());
-    return;
-  }
-  was_open_or_closed = true;
+  void* handle = dlopen(file.c_str(), gb_fyb_dlopen_global ? RTLD_LAZY | RTLD_GLOBAL : RTLD_LAZY);
+  if (handle != nullptr) return Keep(Library(handle, dlclose), runtime_library);
+  PrintError("zelk_runtime_api error: dlopen %s failed! %s\n", file.c_str(), dlerror());
+  return nullptr;
 }
 
 }  // namespace
 
 void* ResolveEntryPoint(EntryPoint entry_point) {
-  std::lock_guard lock(mutex);
-  LoadZELKRuntimeSO();
+  const Library library = LoadZELKRuntimeSO();
   void* address = nullptr;
-  if (runtime_library != nullptr) address = dlsym(runtime_library, kEntryPointNames[entry_point]);
-  entry_points[entry_point].store(address, std::memory_order_release);
+  if (library != nullptr) address = dlsym(library.get(), kEntryPointNames[entry_point]);
+  std::lock_guard lock(mutex);
+  if (library == runtime_library) {  // not closed meanwhile
+    entry_points[entry_point].store(address, std::memory_order_release);
+  }
   // Until a runtime was found once, a host without one reads the loader's message alone. Asking for
   // platforms is how a host finds out, so that call always says what is missing.
-  if (address == nullptr && (was_open_or_closed || entry_point == k_clGetPlatformIDs)) {
+  if (address == nullptr &&
+      (library != nullptr || was_closed || entry_point == k_clGetPlatformIDs)) {
     PrintError("zelk_runtime_api error: unable to open function %s\n",
                kEntryPointNames[entry_point]);
   }
@@ -149,20 +177,15 @@ void* ResolveEntryPoint(EntryPoint entry_point) {
 
 using namespace brivon::zelk::runtime;
 
-bool ZELK_RUNTIME_APIExists() {
-  std::lock_guard lock(mutex);
-  LoadZELKRuntimeSO();
-  return runtime_library != nullptr;
-}
+bool ZELK_RUNTIME_APIExists() { return LoadZELKRuntimeSO() != nullptr; }
 
 void CloseZELKRuntimeSO() {
+  Library runtime, config;  // closed at the end, when the mutex is free again
   std::lock_guard lock(mutex);
   for (auto& entry_point : entry_points) entry_point.store(nullptr, std::memory_order_relaxed);
-  for (void** library : {&config_library, &runtime_library}) {
-    if (*library != nullptr) dlclose(*library);
-    *library = nullptr;
-  }
-  was_open_or_closed = true;
+  runtime.swap(runtime_library);
+  config.swap(config_library);
+  was_closed = true;
 }
 
 int SetZELKRuntimeVersion(int version) {
@@ -176,11 +199,12 @@ int SetZELKRuntimeVersion(int version) {
 }
 
 int SetZELKConfigChip(const char* chip) {
-  std::lock_guard lock(mutex);
-  if (!OpenConfigLibrary()) return -1;
-  auto* set_chip = reinterpret_cast<int (*)(const char*)>(ConfigSymbol(__func__, "setConfigChip"));
-  if (set_chip == nullptr) return -1;
-  if (chip != nullptr && set_chip(chip) == 0) return 0;
+  const Library library = OpenConfigLibrary();
+  if (library == nullptr) return -1;
+  void* symbol = ConfigSymbol(library, __func__, "setConfigChip");
+  if (symbol == nullptr) return -1;
+  std::lock_guard lock(config_mutex);
+  if (chip != nullptr && reinterpret_cast<int (*)(const char*)>(symbol)(chip) == 0) return 0;
   PrintError("[%s] failed to setConfigChip(%s)\n", __func__, chip != nullptr ? chip : "(null)");
   return -1;
 }

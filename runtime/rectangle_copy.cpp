@@ -1,4 +1,4 @@
-#include "runtime/rectangle_copy.h"
+#include "zelk/rectangle_copy.h"
 
 #include <algorithm>
 #include <array>

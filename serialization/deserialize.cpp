@@ -1,6 +1,7 @@
 #include <iostream>
 #include <utility>
 
+#include "framework/log.h"
 #include "serialization/option_tables.h"
 #include "serialization/wire.h"
 #include "zelk/serializer.h"
@@ -132,10 +133,20 @@ TiledLayerInfoBase* UpdateObject(const ZelkSchema::TiledLayerInfoBase& from) {
   return object;
 }
 
-// Takes a reference of its own on the handle inside the caller's wrapper object.
+// Takes a reference of its own on the handle inside the caller's wrapper object. Without one the
+// handle is left out: releasing it later would take the caller's.
 template <class Wrapper>
-void Retain(uint64_t address, Wrapper& to) {
-  if (address) to = *AtAddress<const Wrapper>(address);
+bool Retain(const char* part, uint64_t address, Wrapper& to) {
+  using Handle = typename Wrapper::cl_type;
+  const Handle handle = address ? (*AtAddress<const Wrapper>(address))() : nullptr;
+  const cl_int status = handle ? cl::detail::ReferenceHandler<Handle>::retain(handle) : CL_SUCCESS;
+  if (status == CL_SUCCESS) {
+    to = handle;
+    return true;
+  }
+  ZELK_LOG(ERROR) << "ZELKOpSerializer::DeserializeOpenCLInfo: the " << part
+                  << " can't be retained, err: " << status;
+  return false;
 }
 
 }  // namespace
@@ -212,15 +223,19 @@ ZelkOpInfo_V2_0 ZelkOpSerializer::DeserializeZelkOpInfo(unsigned char* buffer) {
 }
 
 OpenCLInfo_V2_0 ZelkOpSerializer::DeserializeOpenCLInfo(unsigned char* buffer) {
-  constexpr PartCheck has{"DeserializeOpenCLInfo"};
   OpenCLInfo_V2_0 info;
-  const auto* root = Root<ZelkSchema::OpenCLInfo>(buffer);
-  if (!has("orc", root)) return info;
-  Retain(root->context(), info.context);
-  Retain(root->command_queue(), info.command_queue);
-  Retain(root->device(), info.device);
-  Retain(root->batch(), info.batch);
+  DeserializeOpenCLInfo(buffer, info);
   return info;
+}
+
+bool ZelkOpSerializer::DeserializeOpenCLInfo(unsigned char* buffer, OpenCLInfo_V2_0& info) {
+  constexpr PartCheck has{"DeserializeOpenCLInfo"};
+  info = {};
+  const auto* root = Root<ZelkSchema::OpenCLInfo>(buffer);
+  return has("orc", root) && Retain("context", root->context(), info.context) &&
+         Retain("command queue", root->command_queue(), info.command_queue) &&
+         Retain("device", root->device(), info.device) &&
+         Retain("batch", root->batch(), info.batch);
 }
 
 std::vector<Shape_V2_0> ZelkOpSerializer::DeserializeShapes(unsigned char* buffer) {

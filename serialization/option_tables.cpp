@@ -73,15 +73,21 @@ auto EncodeField(flatbuffers::FlatBufferBuilder& builder, const Options& options
   }
 }
 
+template <class Table>
+struct NewTable {
+  flatbuffers::Offset<Table> offset;
+
+  template <class... Fields>
+  explicit NewTable(flatbuffers::FlatBufferBuilder& builder, Fields... fields)
+      : offset(Table::Traits::Create(builder, fields...)) {}
+};
+
 template <class Options, size_t... K>
 flatbuffers::Offset<void> EncodeTable(flatbuffers::FlatBufferBuilder& builder,
                                       const Options& options, std::index_sequence<K...>) {
   // The braces keep the order in which lists and sub-tables are written.
-  const std::tuple fields{EncodeField<K>(builder, options)...};
-  const auto create = [&](auto... field) {
-    return TableOf<Options>::type::Traits::Create(builder, field...);
-  };
-  return std::apply(create, fields).Union();
+  return NewTable<typename TableOf<Options>::type>{builder, EncodeField<K>(builder, options)...}
+      .offset.Union();
 }
 
 template <class Options, size_t... K>
@@ -89,6 +95,13 @@ void DecodeTable(const typename TableOf<Options>::type& table, Options& options,
                  std::index_sequence<K...>) {
   (Decode(table.template get_field<K>(), options.*std::get<K>(kOptionMembers<Options>).pointer),
    ...);
+}
+
+// Nothing in the base class is virtual. A plain function, since a type of owner for each class
+// would take the compiler seconds.
+template <class Options>
+void Delete(BuiltinOptionsBase* options) {
+  delete static_cast<Options*>(options);
 }
 
 }  // namespace
@@ -123,10 +136,10 @@ std::shared_ptr<BuiltinOptionsBase> DecodeOptions(const ZelkSchema::ZelkOpInfo& 
   std::shared_ptr<BuiltinOptionsBase> decoded;
   VisitOptionsClass(code, [&]<class Options>(std::type_identity<Options>) {
     using Table = typename TableOf<Options>::type;
-    const auto options = std::make_shared<Options>();
+    auto* options = new Options;
+    decoded.reset<BuiltinOptionsBase>(options, &Delete<Options>);
     DecodeTable(OrEmpty(static_cast<const Table*>(op_info.option())), *options,
                 std::make_index_sequence<kMemberCount<Options>>{});
-    decoded = options;
   });
   return decoded;
 }

@@ -80,6 +80,65 @@ TEST(BuiltinOptionsTest, EnumerationsPrintTheirNamesAndNothingBeyond) {
   EXPECT_EQ(EnumNamesLSTMKernelType()[2], nullptr);
 }
 
+TEST(BuiltinOptionsTest, OnlyTheseDefaultsAreNotZero) {
+  std::string defaults;
+  ForEachClass([&]<class Options>(std::type_identity<Options>) {
+    const Options options;
+    ForEachMember<Options>([&]<class Type>(const OptionMember<Options, Type>& member) {
+      const Type& value = options.*member.pointer;
+      if (value == Type{}) return;
+      if constexpr (!std::is_class_v<Type>) {
+        defaults += TextOf(Options::kOptionsType) + " " + member.name + " " + TextOf(value) + "\n";
+      }
+    });
+  });
+  EXPECT_EQ(defaults,
+            "1 mDilationWFactor 1\n1 mDilationHFactor 1\n"
+            "2 mDilationWFactor 1\n2 mDilationHFactor 1\n"
+            "9 mBeta 1\n9 mAxis 4294967295\n"
+            "36 mBeta 1\n36 mAxis 4294967295\n"
+            "69 mTimeMajor 1\n"
+            "80 mIdxOutType INT32\n"
+            "20008 mUseRegularNms 1\n"
+            "20009 mEpsilon 1e-05\n"
+            "20010 mEpsilon 1e-05\n"
+            "20011 mResamplingType 1\n"
+            "20017 mMaxOutputBoxesPerClass 2147483647\n"
+            "20017 mIouThreshold 0.5\n20017 mScoreThreshold -1\n");
+}
+
+// "mStrideW" and "stride_w" are the same name.
+std::string PlainName(std::string_view name) {
+  std::string plain;
+  for (const char c : name) {
+    if (c != '_') plain += static_cast<char>(std::tolower(c));
+  }
+  return plain;
+}
+
+// The members of a class whose fields have other names in the schema.
+template <class Options, class Table>
+std::string MembersNamedApart() {
+  std::string apart;
+  size_t field = 0;
+  ForEachMember<Options>([&](const auto& member) {
+    const char* name = Table::Traits::field_names[field++];
+    if (PlainName(member.name) != "m" + PlainName(name)) {
+      apart += std::string(member.name) + " " + name + "\n";
+    }
+  });
+  return apart;
+}
+
+TEST(BuiltinOptionsTest, MembersTravelInTheFieldsOfTheirNames) {
+  std::string apart;
+#define ZELK_OPTIONS(code, Class, ...) apart += MembersNamedApart<Class, ZelkSchema::Class>();
+#define ZELK_OWN_OPTIONS(code, Class, ...) \
+  apart += MembersNamedApart<Class, ZelkSchema::Ext##Class>();
+#include "zelk/builtin_options.def"
+  EXPECT_EQ(apart, "mOptionFlag extra_flag\n");
+}
+
 // Gives members values that differ from each other and from every default.
 class Filler {
  public:

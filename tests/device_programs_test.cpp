@@ -9,7 +9,7 @@
 #include <sstream>
 #include <string>
 
-#include "kernel_binaries.h"
+#include "zelk/kernel_binaries.h"
 
 namespace brivon::zelk::ops {
 namespace {

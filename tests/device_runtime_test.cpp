@@ -5,8 +5,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "kernel_binaries.h"
 #include "zelk/cl_bindings.h"
+#include "zelk/kernel_binaries.h"
 
 namespace zelk_platform {
 namespace {

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <locale>
 
+#include "framework/support_check.h"
 #include "platform/android_log.h"
 
 namespace brivon::zelk::ops {
@@ -38,8 +40,8 @@ TEST_F(LogTest, LevelDecidesWhichSeveritiesAreWritten) {
   unsetenv("VLXNN_LOG_LEVEL");
   EXPECT_EQ(Written(), no_debug);
   const std::pair<const char*, std::string> cases[] = {
-      {"0", all}, {"1", all}, {"2", no_debug}, {"4", "6ERROR: e;"}, {"6", ""},
-      {"10", ""}, {"9", ""},  {"off", ""},     {"-5", all},         {"", all},
+      {"0", all}, {"1", all},  {"2", no_debug}, {"4", "6ERROR: e;"}, {"6", ""},        {"10", ""},
+      {"9", ""},  {"off", ""}, {"-5", all},     {"", all},           {"\xC3\xBC", ""},
   };
   for (const auto& [level, lines] : cases) {
     setenv("VLXNN_LOG_LEVEL", level, 1);
@@ -54,6 +56,22 @@ TEST_F(LogTest, NothingIsFormattedWhileTheSeverityIsOff) {
   EXPECT_EQ(formatted, 0);
   ZELK_LOG(INFO) << text();
   EXPECT_EQ(formatted, 1);
+}
+
+TEST_F(LogTest, NumbersStayPlainWhateverTheHostsLocale) {
+  struct Grouping : std::numpunct<char> {
+    std::string do_grouping() const override { return "\3"; }
+  };
+  const std::locale before = std::locale::global(std::locale(std::locale::classic(), new Grouping));
+  ZELK_LOG(INFO) << 131072;
+  ZelkOpInfo_V2_0 info;
+  info.inputs.resize(1);
+  info.inputs[0].shape.dims = {131073};
+  std::string reason;
+  EXPECT_FALSE(SupportCheck(info, reason).InputDimensions(0));
+  std::locale::global(before);
+  EXPECT_EQ(zelk_platform::TakeLog().at(0).text, "INFO: 131072");
+  EXPECT_EQ(reason, "Dim 0 of Input 0(131073) is not between 1 and 131072");
 }
 
 TEST_F(LogTest, FatalEndsTheProcessEvenWhenSilenced) {

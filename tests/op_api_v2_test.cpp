@@ -4,8 +4,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "framework/registration.h"
 #include "platform/android_log.h"
+#include "platform/device_runtime.h"
 #include "tests/host.h"
 
 namespace brivon::zelk::ops::test {
@@ -15,6 +18,8 @@ constexpr int kOpcode = 30001;
 
 struct Layer : TiledLayerInfoBase {};
 Layer layer;
+
+std::function<void()> while_generating;  // what the host does while an operator maps its memory
 
 // Shows in its answers what it was given.
 class Echo : public ZelkOpBase {
@@ -48,6 +53,7 @@ class Echo : public ZelkOpBase {
   uint32_t GetComputeCycle(const TileJob_V2_0& job) override { return job.vec_tile_id.at(0); }
   bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*, BatchEvents*,
                   const TileJob_V2_0& job) override {
+    if (while_generating) while_generating();
     return clinfo.batch() != nullptr && job.outputs.size() == 1;
   }
 };
@@ -152,6 +158,33 @@ TEST_F(OpApiV2Test, GenerationCallsReachTheOperator) {
   EXPECT_EQ(host_.Generate(job), "refused");
   job.outputs.resize(1);
   EXPECT_EQ(host_.Generate(job), "");
+}
+
+TEST_F(OpApiV2Test, AHostMayCallBackWhileATileIsGenerated) {
+  host_.Create(Describe(kOpcode, {}, {}));
+  TileJob_V2_0 job, other;
+  job.outputs.resize(1);
+  other.vec_tile_id = {42};
+  while_generating = [&] {
+    uint32_t cycles = 0;
+    OpApiV2_getComputeCycle(host_.context(), 0, serializer_.SerializeTileJob(other), &cycles);
+    EXPECT_EQ(cycles, 42u);
+  };
+  EXPECT_EQ(host_.Generate(job), "");
+  while_generating = nullptr;
+}
+
+TEST_F(OpApiV2Test, AHandleThatCantBeRetainedStaysTheHosts) {
+  host_.Create(Describe(kOpcode, {}, {}));
+  TileJob_V2_0 job;
+  job.outputs.resize(1);
+  for (const char* retain :
+       {"clRetainContext", "clRetainCommandQueue", "clRetainDevice", "clRetainBatchVLX"}) {
+    zelk_platform::RefuseNext(retain, CL_OUT_OF_RESOURCES);
+    EXPECT_EQ(host_.Generate(job), "refused") << retain;
+    EXPECT_THAT(Log(), testing::ElementsAre(testing::HasSubstr("can't be retained, err: -5")));
+    EXPECT_EQ(host_.Generate(job), "") << retain;
+  }
 }
 
 TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {

@@ -215,6 +215,34 @@ TEST_F(OpBaseTest, OutputTilesFollowTheInputs) {
   }
 }
 
+TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
+  using Dims = std::vector<uint32_t>;
+  const Dims output = {2, 8, 8, 64}, tile = {1, 4, 8, 32}, offset = {1, 4, 0, 32};
+  const struct {
+    Dims input, shape, offset;
+  } cases[] = {
+      {output, tile, offset},
+      {{1}, {1}, {0}},
+      {{64}, {32}, {32}},
+      {{1, 8, 1, 64}, {1, 4, 1, 32}, {0, 4, 0, 32}},
+      {{8, 1}, {8, 1}, {0, 0}},
+      {{1, 2, 8, 8, 64}, {1, 1, 4, 8, 32}, {0, 1, 4, 0, 32}},
+      {{3, 64}, tile, offset},  // doesn't broadcast
+      {{2, 2, 8, 8, 64}, tile, offset},
+  };
+  for (const auto& c : cases) {
+    ZelkOpInfo_V2_0 info = Description();
+    info.inputs.resize(2);
+    info.inputs[1].shape.dims = c.input;
+    info.outputs[0].shape.dims = output;
+    const std::vector<ShapeOffset> inputs =
+        Create(info, Delegate())->GetInputShapeOffset({{{{tile}}, {{offset}}}});
+    ASSERT_EQ(inputs.size(), 2u);
+    EXPECT_EQ(inputs[1].first.dims, c.shape);
+    EXPECT_EQ(inputs[1].second.offsets, c.offset);
+  }
+}
+
 TEST_F(OpBaseTest, CustomOptions) {
   ZelkOpInfo_V2_0 info = Description();
   info.opcode = kCustomOpcode;

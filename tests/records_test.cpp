@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "tests/full_records.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops {
@@ -84,6 +85,64 @@ TEST(RecordsTest, CustomDescriptionTextShowsItsJsonAndNoOptionObject) {
             "  .custom_opname = \"FILL\"\n"
             "  .custom_option = {\"a\": 1}\n"
             "  # IsDynamic: 0\n");
+}
+
+// Every field has a value of its own, so that no label can stand for another field.
+TEST(RecordsTest, FullRecordsText) {
+  const Tensor_V2_0 tensor = test::FullTensor();
+  EXPECT_EQ(Text(tensor),
+            "\n"
+            "      .shape = [ 1 3 ]\n"
+            "      .original_shape = [ -1 3 ]\n"
+            "      .type = 4\n"
+            "      .lifetime = 3\n"
+            "      .quant_params = \n"
+            "          .per_channel_quant = 1\n"
+            "          .scale = 0.500000 0.250000\n"
+            "          .zero_point = -7 9\n"
+            "      .data = " +
+                Text(tensor.data) +
+                "\n"
+                "      .data_size = 12\n"
+                "      .dynamic_pitch = 1\n"
+                "      # HasDynamicShape: 1\n"
+                "      # HasDynamicPitch: 1\n");
+  EXPECT_EQ(Text(test::FullOperand(1)),
+            "                .memhdl = 1\n"
+            "                .shape = [ 1 2 3 4 ]\n"
+            "                .pitch = [ 5 6 ]\n"
+            "                .offset = [ 7 ]\n"
+            "                .padding = [[1,-2][0,0]], mode=3, constant=-4\n"
+            "                .backendpad = 1\n"
+            "                .src_shape = [ 8 9 ]\n"
+            "                .src_memhdl = 12302652060662169617\n"
+            "                .src_offset = [ 10 11 ]\n"
+            "                .shapeinfo_memhdl = 12\n");
+  EXPECT_EQ(Text(test::FullJob()),
+            "\n"
+            "            .vec_tile_id = [ 1 2]\n"
+            "            .vec_tile_cnt = [ 3 4]\n"
+            "            .tile_direction = 5\n"
+            "            .inputs[0] = \n" +
+                Text(test::FullOperand(1)) + "            .inputs[1] = \n" +
+                Text(test::FullOperand(2)) + "            .outputs[0] = \n" +
+                Text(test::FullOperand(3)));
+  EXPECT_EQ(Text(test::FullTileInfo()),
+            "\n"
+            "    .type = 2\n"
+            "    .data_format = 1\n"
+            "    .filter_cfg = \n"
+            "        .stride_w = 2\n"
+            "        .stride_h = 3\n"
+            "        .filter_w = 4\n"
+            "        .filter_h = 5\n"
+            "    .basic_tile_shape[0] = [ 1 2 ]\n"
+            "    .basic_tile_shape[1] = [  ]\n"
+            "    .basic_tile_shape_backward[0] = [ 3 ]\n"
+            "    .need_bepad = 1\n"
+            "    .padinfo = [[1,2]], mode=6, constant=7\n"
+            "    .io_shift = 300\n"
+            "    .fixed_tile = 1\n");
 }
 
 TEST(RecordsTest, TileInfoTextShowsTheFilterForTileTypeTwoOnly) {

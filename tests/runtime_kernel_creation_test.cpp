@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <memory>
 
-#include "kernel_binaries.h"
 #include "platform/device_runtime.h"
-#include "runtime/enciphered_source.h"
-#include "runtime/kernel_creation.h"
 #include "source_key.h"
 #include "tests/host.h"
+#include "zelk/enciphered_source.h"
+#include "zelk/kernel_binaries.h"
+#include "zelk/kernel_creation.h"
 
 namespace brivon::zelk::ops::test {
 namespace {

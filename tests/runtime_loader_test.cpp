@@ -1,14 +1,18 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <barrier>
 #include <map>
+#include <mutex>
+#include <set>
 #include <thread>
 
 #include "platform/device_config.h"
-#include "runtime/kernel_creation.h"
-#include "runtime/rectangle_copy.h"
+#include "zelk/kernel_creation.h"
+#include "zelk/rectangle_copy.h"
 #include "zelk/runtime_control.h"
 
 namespace {
@@ -33,6 +37,11 @@ struct Opened {
 std::vector<Opened> opened;
 std::map<std::string, std::string> replaced;
 
+// The dynamic loader's own lock, held while a library is opened and its initialisers run.
+std::recursive_mutex loader;
+std::atomic<int> calls_of_loader = 0;
+std::multiset<void*> open_handles;
+
 }  // namespace
 
 // Stands before the C library's, so that the library under test meets devices of every kind.
@@ -42,10 +51,22 @@ extern "C" void* dlopen(const char* file, int mode) {
       reinterpret_cast<void* (*)(const char*, int)>(dlsym(RTLD_NEXT, "dlopen"));
   std::string name = file != nullptr ? file : "";
   if (!name.starts_with("libzelk_")) return real(file, mode);
+  ++calls_of_loader;
+  std::lock_guard lock(loader);
   opened.push_back({name, mode});
   if (name.starts_with("libzelk_runtime")) name = kRuntime;
   if (auto found = replaced.find(name); found != replaced.end()) name = found->second;
-  return real(name.c_str(), mode);
+  void* handle = real(name.c_str(), mode);
+  if (handle != nullptr) open_handles.insert(handle);
+  return handle;
+}
+
+extern "C" int dlclose(void* handle) {
+  static const auto real = reinterpret_cast<int (*)(void*)>(dlsym(RTLD_NEXT, "dlclose"));
+  std::lock_guard lock(loader);
+  if (auto found = open_handles.find(handle); found != open_handles.end())
+    open_handles.erase(found);
+  return real(handle);
 }
 
 namespace {
@@ -197,6 +218,22 @@ TEST_F(RuntimeLoaderTest, TheConfigurationIsToldTheChip) {
               HasSubstr("zelk_config_api error: dlopen failed! "));
 }
 
+TEST_F(RuntimeLoaderTest, APluginMayCallForwardersWhileItIsOpened) {
+  auto open_plugin = [] {  // in a process of its own, since the threads may hang each other
+    alarm(20);
+    std::unique_lock initialising(loader);  // the plugin, in this thread
+    std::thread other([] { EXPECT_EQ(AskForPlatforms(), 1); });
+    while (calls_of_loader == 0) std::this_thread::yield();
+    EXPECT_EQ(clFlushJSTD_SYS(nullptr), CL_INVALID_COMMAND_QUEUE);
+    initialising.unlock();
+    other.join();
+    std::exit(HasFailure());
+  };
+  CloseZELKRuntimeSO();
+  calls_of_loader = 0;
+  EXPECT_EXIT(open_plugin(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {
   constexpr int kThreads = 8;
   std::barrier start(kThreads);
@@ -213,7 +250,7 @@ TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {
     CloseZELKRuntimeSO();
     opened.clear();
     run([](int) { EXPECT_EQ(AskForPlatforms(), 1); });
-    EXPECT_EQ(opened.size(), 2u);  // the configuration and the runtime
+    EXPECT_EQ(open_handles.size(), 2u);  // the configuration and the runtime
   }
   // The tests keep the runtime in memory, so here even a call may meet the close.
   run([](int i) {

@@ -4,8 +4,8 @@
 #include <numeric>
 
 #include "platform/device_runtime.h"
-#include "runtime/rectangle_copy.h"
 #include "tests/host.h"
+#include "zelk/rectangle_copy.h"
 
 namespace brivon::zelk::ops::test {
 namespace {

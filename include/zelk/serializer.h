@@ -36,6 +36,8 @@ class ZelkOpSerializer {
   // The buffer holds the addresses of the record's members: the record has to outlive its use.
   unsigned char* SerializeOpenCLInfo(const OpenCLInfo_V2_0& info);
   OpenCLInfo_V2_0 DeserializeOpenCLInfo(unsigned char* buffer);
+  // False when the runtime refused a reference on one of the handles, which stays out of `info`.
+  bool DeserializeOpenCLInfo(unsigned char* buffer, OpenCLInfo_V2_0& info);
 
   unsigned char* SerializeShapes(const std::vector<Shape_V2_0>& shapes);
   std::vector<Shape_V2_0> DeserializeShapes(unsigned char* buffer);

@@ -11,7 +11,7 @@
 #include "framework/registration.h"
 #include "framework/support_check.h"
 #include "framework/tile_geometry.h"
-#include "runtime/kernel_creation.h"
+#include "zelk/kernel_creation.h"
 
 namespace brivon::zelk::ops {
 namespace {

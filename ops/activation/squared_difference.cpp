@@ -80,7 +80,7 @@ QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
 bool HaveOneLayout(const TileTensorInfo_V2_0& a, const TileTensorInfo_V2_0& b) {
   const Extents4 extents = InnermostFirst(a.shape);
   const Extents4 strides_a = Strides(a.pitch), strides_b = Strides(b.pitch);
-  for (size_t i = 0; i < extents.size(); ++i) {
+  for (size_t i = 0; i < 4; ++i) {
     if (extents[i] > 1 && strides_a[i] != strides_b[i]) return false;
   }
   return InnermostFirst(b.shape) == extents;
@@ -185,24 +185,22 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     if (input0.InL1()) program = variant_->l1;
     if (input0.InDram()) program = variant_->dram;
   }
-  const auto [kernel, is_new] =
-      kernels_.FindOrCreate(program, variant_->kernel, Placement(input0, input1, output), clinfo);
-  if (!is_new) {
+  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, variant_->kernel,
+                    Placement(input0, input1, output), "::run empty kernel!");
+  if (!launch.is_new()) {
     ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
   } else {
     ZELK_LOG(DEBUG) << kName << "::binary build";
-    if (kernel.empty) ZELK_LOG(ERROR) << kName << "::run empty kernel!";
     ZELK_LOG(DEBUG) << kName << "::new a kernel";
   }
   const std::string& name = op_info.custom_opname;
   ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = "
                   << BuildCLFlags(input0.kind(), input1.kind(), output.kind());
 
-  KernelArgs args(kernel);
   const auto add_buffer = [&](const MappedMemory& memory, const char* argument) {
     // Missing memory is never just another placement, whatever kernel runs.
     const int status = memory.kind() == kNoMemory ? CL_INVALID_MEM_OBJECT
-                                                  : args.AddBuffer(memory, memory.general());
+                                                  : launch.args.AddBuffer(memory, memory.general());
     if (status != CL_SUCCESS) {
       ZELK_LOG(FATAL) << name << "::GenKernels::GenKernels: setArg(" << argument
                       << ") failed, err: " << status;
@@ -211,25 +209,21 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
   add_buffer(input0, "tilejob.inputs.at(0)");
   add_buffer(input1, "tilejob.inputs.at(1)");
   add_buffer(output, "tilejob.outputs.at(0)");
-  if (!kernel.empty) {
-    const auto add = [&](const auto& value, const char* argument) {
-      if (const int status = args.Add(value)) {
-        ZELK_LOG(FATAL) << name << "::GenKernels() setArg(" << argument
-                        << ") failed, err: " << status;
-      }
-    };
-    add(block, "mTile4D");
-    add(block.extents[0] >> 6, "loopCntC");
-    add(static_cast<uint8_t>(block.extents[0] & 63), "remainC");
-    add(tile.rank, "tileRank");
-    add(LinearOffset(job.inputs[0]), "inOffset0");
-    add(LinearOffset(job.inputs[1]), "inOffset1");
-    add(LinearOffset(job.outputs[0]), "outOffset");
-    add(quant_params_, "mQuantParams");
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, AllComputeUnits(clinfo.device), waitEvents,
-                                  events, GetJobName("SquaredDifference", job));
-  return WasLaunched(status, kName, variant_->kernel);
+  const auto add = [&](const auto& value, const char* argument) {
+    if (const int status = launch.args.Add(value)) {
+      ZELK_LOG(FATAL) << name << "::GenKernels() setArg(" << argument
+                      << ") failed, err: " << status;
+    }
+  };
+  add(block, "mTile4D");
+  add(block.extents[0] >> 6, "loopCntC");
+  add(static_cast<uint8_t>(block.extents[0] & 63), "remainC");
+  add(tile.rank, "tileRank");
+  add(LinearOffset(job.inputs[0]), "inOffset0");
+  add(LinearOffset(job.inputs[1]), "inOffset1");
+  add(LinearOffset(job.outputs[0]), "outOffset");
+  add(quant_params_, "mQuantParams");
+  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("SquaredDifference", job));
 }
 
 static const ZelkOpRegistry<SquaredDifference> registry(BuiltinOperator::SQUARED_DIFFERENCE);

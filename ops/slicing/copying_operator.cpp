@@ -7,7 +7,7 @@
 #include "framework/log.h"
 #include "framework/mapped_memory.h"
 #include "framework/tile_geometry.h"
-#include "runtime/rectangle_copy.h"
+#include "zelk/rectangle_copy.h"
 
 namespace brivon::zelk::ops {
 namespace {

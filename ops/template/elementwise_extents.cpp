@@ -8,12 +8,10 @@
 namespace brivon::zelk::ops {
 namespace {
 
-using Extents = std::array<uint32_t, 4>;  // outermost first
-
-constexpr Extents kSingleElement = {1, 1, 1, 1};
+constexpr RecordExtents kSingleElement = {1, 1, 1, 1};
 
 // The distance in bytes between neighbours along each dimension.
-Extents ByteStrides(const Extents& pitch, TensorDataType type) {
+RecordExtents ByteStrides(const RecordExtents& pitch, TensorDataType type) {
   const uint32_t element = ElementSize(type);
   const uint32_t c = element * pitch[3];
   const uint32_t w = c * pitch[2];
@@ -22,7 +20,7 @@ Extents ByteStrides(const Extents& pitch, TensorDataType type) {
 
 // Which element of an input stands at the start of the output tile. A tile that was cut from the
 // input starts there already.
-uint32_t FirstElement(const TileTensorInfo_V2_0& input, const Extents& strides,
+uint32_t FirstElement(const TileTensorInfo_V2_0& input, const RecordExtents& strides,
                       const Offset_V2_0& output_position, TensorDataType type) {
   const std::vector<uint32_t> own = FourDimensional(input.src_offset).offsets;
   if (std::any_of(own.begin(), own.end(), [](uint32_t offset) { return offset != 0; })) return 0;
@@ -78,25 +76,27 @@ void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, Require
   for (size_t i = 0; i < info.outputs.size(); ++i) {
     args.Add("ui_dst_stride", row(job.outputs[i], info.outputs[i].type));
   }
-  const Extents shape = TileExtents(job.outputs[0]).shape;
+  const RecordExtents shape = TileExtents(job.outputs[0]).shape;
   args.Add("ui_width", shape[3]);
   args.Add("ui_height", shape[0] * shape[1] * shape[2]);
 }
 
 void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
   for (size_t i = 0; i < info.inputs.size(); ++i) {
-    const Extents strides = ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
+    const RecordExtents strides =
+        ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
     args.Add("ui_src_stride_h", strides[0]);
     args.Add("ui_src_stride_w", strides[1]);
     args.Add("ui_src_stride_c", strides[2]);
   }
   for (size_t i = 0; i < info.outputs.size(); ++i) {
-    const Extents strides = ByteStrides(TileExtents(job.outputs[i]).pitch, info.outputs[i].type);
+    const RecordExtents strides =
+        ByteStrides(TileExtents(job.outputs[i]).pitch, info.outputs[i].type);
     args.Add("ui_dst_stride_h", strides[0]);
     args.Add("ui_dst_stride_w", strides[1]);
     args.Add("ui_dst_stride_c", strides[2]);
   }
-  const Extents shape = TileExtents(job.outputs[0]).shape;
+  const RecordExtents shape = TileExtents(job.outputs[0]).shape;
   args.Add("ui_size_n", shape[0]);
   args.Add("ui_size_h", shape[1]);
   args.Add("ui_size_w", shape[2]);
@@ -116,7 +116,7 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, R
   const Offset_V2_0 position = FourDimensional(job.outputs[0].src_offset);
   for (size_t i = 0; i < inputs.size(); ++i) {
     const TensorDataType type = info.inputs[i].type;
-    Extents strides = ByteStrides(inputs[i].pitch, type);
+    RecordExtents strides = ByteStrides(inputs[i].pitch, type);
     for (size_t d = 0; d < 4; ++d) {
       if (inputs[i].shape[d] == 1) strides[d] = 0;  // repeats along the output
     }
@@ -126,7 +126,7 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, R
     args.Add("ui_input_element_stride", strides[3]);
     args.Add("ui_input_offset", FirstElement(job.inputs[i], strides, position, type));
   }
-  const Extents strides = ByteStrides(output.pitch, info.outputs[0].type);
+  const RecordExtents strides = ByteStrides(output.pitch, info.outputs[0].type);
   args.Add("ui_output_h_stride", strides[0]);
   args.Add("ui_output_w_stride", strides[1]);
   args.Add("ui_output_c_stride", strides[2]);

@@ -12,8 +12,6 @@ namespace {
 
 constexpr int64_t kOne = int64_t{1} << 31;  // 1.0 as a fixed-point multiplier
 
-using Extents = std::array<uint32_t, 4>;
-
 template <class Values>
 uint32_t Product(const Values& values) {
   return std::accumulate(values.begin(), values.end(), uint32_t{1}, std::multiplies<>());
@@ -57,7 +55,7 @@ bool ShareOneLayout(const std::vector<TileTensorInfo_V2_0>& operands) {
 bool IsContiguous(const TileJob_V2_0& job, const std::vector<TileExtents>& operands) {
   return ShareOneLayout(job.inputs) && ShareOneLayout(job.outputs) &&
          std::all_of(operands.begin(), operands.end(), [](const TileExtents& operand) {
-           return operand.offset == Extents{} && operand.shape == operand.pitch;
+           return operand.offset == RecordExtents{} && operand.shape == operand.pitch;
          });
 }
 
@@ -79,7 +77,9 @@ void FlattenToOneDimension(std::vector<TileExtents>& operands) {
 
 void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row) {
   ZELK_LOG(DEBUG) << "ReshapeTileJob: reshape_to_2D";
-  const auto rows = [row](const Extents& extents) { return row == 0 ? 0 : Product(extents) / row; };
+  const auto rows = [row](const RecordExtents& extents) {
+    return row == 0 ? 0 : Product(extents) / row;
+  };
   for (TileExtents& operand : operands) {
     operand.shape = {1, 1, rows(operand.shape), row};
     operand.pitch = {1, 1, rows(operand.pitch), row};
@@ -89,7 +89,7 @@ void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row) {
 // Writes the last `count` entries back; one that is cut away should be 1.
 void Cut(const TileExtents& extents, size_t count, const char* caller,
          TileTensorInfo_V2_0& operand) {
-  const auto last = [count](const Extents& values) {
+  const auto last = [count](const RecordExtents& values) {
     return std::vector<uint32_t>(
         values.end() - static_cast<std::ptrdiff_t>(std::min<size_t>(count, 4)), values.end());
   };
@@ -109,8 +109,8 @@ bool HalideCommon::IsBroadcast(const ZelkOpInfo_V2_0& info, std::array<bool, 4>&
   input1Broadcast.fill(false);
   input2Broadcast.fill(false);
   if (info.inputs.size() < 2) return false;
-  const Extents a = FourEntries(info.inputs[0].shape.dims, 1);
-  const Extents b = FourEntries(info.inputs[1].shape.dims, 1);
+  const RecordExtents a = FourEntries(info.inputs[0].shape.dims, 1);
+  const RecordExtents b = FourEntries(info.inputs[1].shape.dims, 1);
   bool broadcasts = false;
   for (size_t k = 0; k < 4; ++k) {
     const size_t d = 3 - k;

@@ -1,0 +1,32 @@
+# Stops on a file of ZELK_KERNEL_DIR that can't be the device program whose name it bears: the build
+# would embed a stand-in for it, or a program that ends the host's process.
+cmake_policy(VERSION 3.25)
+
+file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
+foreach(program IN LISTS programs)
+  string(REGEX MATCH "^(.*::)?([^ ]+) ([^ ]+)" matched "${program}")
+  set("kind_of_${CMAKE_MATCH_2}" "${CMAKE_MATCH_3}")
+endforeach()
+
+file(GLOB files "${ZELK_KERNEL_DIR}/*.bin")
+foreach(file IN LISTS files)
+  cmake_path(GET file STEM LAST_ONLY name)
+  set(kind "${kind_of_${name}}")
+  file(READ "${file}" start LIMIT 32 HEX)
+  if(kind STREQUAL "header")  # a format word, the file's size, a tag and 16 bytes of 0
+    file(SIZE "${file}" size)
+    set(size_in_header -1)
+    if(start MATCHES "^11000004(..)(..)(..)(..)................00000000000000000000000000000000$")
+      math(EXPR size_in_header "0x${CMAKE_MATCH_4}${CMAKE_MATCH_3}${CMAKE_MATCH_2}${CMAKE_MATCH_1}")
+    endif()
+    if(NOT size EQUAL size_in_header)
+      message(FATAL_ERROR "The header of a device program doesn't fit its file: ${file}")
+    endif()
+  elseif(kind STREQUAL "executable")
+    if(NOT start MATCHES "^7f454c460101....................0200f300")
+      message(FATAL_ERROR "A device program isn't a 32-bit executable for RISC-V: ${file}")
+    endif()
+  else()
+    message(FATAL_ERROR "No device program has the name of ${file}")
+  endif()
+endforeach()
