@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,7 +19,12 @@ namespace {
 // only ever adds to a time.
 class FastestTimes : public benchmark::BenchmarkReporter {
  public:
-  double Of(const std::string& benchmark) const { return times_.at(benchmark); }
+  // Nothing for a benchmark that didn't run.
+  std::optional<double> Of(const std::string& benchmark) const {
+    const auto found = times_.find(benchmark);
+    if (found == times_.end()) return std::nullopt;
+    return found->second;
+  }
 
  private:
   bool ReportContext(const Context&) override { return true; }
@@ -50,13 +56,24 @@ constexpr Comparison kComparisons[] = {
     {"tile of Activation", "AppendThroughLibrary/Activation", "AppendDirectly/Activation", 3, 0},
 };
 
+void PrintTime(std::optional<double> time) {
+  if (time) {
+    std::printf(" %10.1f", *time);
+  } else {
+    std::printf(" %10s", "-");
+  }
+}
+
 void PrintTimes(const FastestTimes& times) {
   std::printf("%-42s %10s %10s %10s\n", "Nanoseconds for a", "library", "without", "at most");
   for (const Comparison& c : kComparisons) {
-    const double library = times.Of(c.library), without = times.Of(c.without);
-    const double most = without * c.most_times + c.most_more;
-    std::printf("  %-40s %10.1f %10.1f %10.1f%s\n", c.step, library, without, most,
-                library > most ? "  missed" : "");
+    const std::optional<double> library = times.Of(c.library), without = times.Of(c.without);
+    if (!library && !without) continue;
+    std::optional<double> most;
+    if (without) most = *without * c.most_times + c.most_more;
+    std::printf("  %-40s", c.step);
+    for (const std::optional<double> time : {library, without, most}) PrintTime(time);
+    std::printf("%s\n", library && most && *library > *most ? "  missed" : "");
   }
   std::printf(
       "  (without the library: a function pointer, FlatBuffers reading each field, and the same\n"

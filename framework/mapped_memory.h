@@ -11,12 +11,12 @@ class MappedMemory {
  public:
   MappedMemory() = default;
   explicit MappedMemory(const MemoryObject& object) : object_(object) {}
-  // The start of the memory behind a handle; kind 0 without a host memory interface, and for
-  // internal memory that was never requested.
-  MappedMemory(HostMemoryInterface* memory, uint64_t memhdl)
+  // The memory behind a handle; kind 0 without a host memory interface, and for internal memory that
+  // was never requested.
+  MappedMemory(HostMemoryInterface* memory, uint64_t memhdl, uint64_t byte_offset = 0)
       : object_(memory == nullptr || memhdl == kNoMemoryHandle
                     ? MemoryObject{}
-                    : memory->MapMemoryObject(memhdl, 0)) {}
+                    : memory->MapMemoryObject(memhdl, byte_offset)) {}
   MappedMemory(MappedMemory&& other) noexcept : object_(std::exchange(other.object_, {})) {}
   MappedMemory& operator=(MappedMemory&& other) noexcept {
     std::swap(object_, other.object_);

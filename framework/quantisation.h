@@ -16,6 +16,11 @@ inline int32_t FirstZeroPoint(const Tensor_V2_0& tensor) {
   return tensor.quant_params.zero_point.empty() ? 0 : tensor.quant_params.zero_point.front();
 }
 
+// Kernels add it to stored values. The lowest of all has no negative, and stays.
+inline int32_t NegatedZeroPoint(const Tensor_V2_0& tensor) {
+  return static_cast<int32_t>(0u - static_cast<uint32_t>(FirstZeroPoint(tensor)));
+}
+
 inline bool HasQuantisation(const Tensor_V2_0& tensor) {
   return !tensor.quant_params.scale.empty() && !tensor.quant_params.zero_point.empty();
 }

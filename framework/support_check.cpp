@@ -1,6 +1,7 @@
 #include "framework/support_check.h"
 
 #include <algorithm>
+#include <cstdint>
 
 #include "framework/quantisation.h"
 #include "framework/tile_geometry.h"
@@ -71,6 +72,22 @@ bool SupportCheck::EightBitOperandsAreQuantised() {
   return quantised("Input", info_.inputs) && quantised("Output", info_.outputs);
 }
 
+bool SupportCheck::InputZeroPointsFitNegated(size_t count) {
+  for (size_t i = 0; i < count; ++i) {
+    if (!ZeroPoint("Input", i, info_.inputs[i], -INT32_MAX, INT32_MAX)) return false;
+  }
+  return true;
+}
+
+bool SupportCheck::OutputZeroPointFitsByte(size_t i) {
+  return info_.outputs[i].type == TensorDataType::Int8 ? OutputZeroPointFits<int8_t>(i)
+                                                       : OutputZeroPointFits<uint8_t>(i);
+}
+
+bool SupportCheck::OutputScaleIsNotZero(size_t i) {
+  return Require(FirstScale(info_.outputs[i]) != 0, "Output ", i, " scale is 0");
+}
+
 bool SupportCheck::BroadcastRule() {
   const Shape_V2_0& output = info_.outputs[0].shape;
   const Shape_V2_0 whole = FourDimensional(output);
@@ -120,6 +137,13 @@ bool SupportCheck::Dimensions(const char* side, size_t i, const Tensor_V2_0& ten
                   largest);
   }
   return true;
+}
+
+bool SupportCheck::ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,
+                             int32_t highest) {
+  const int32_t value = FirstZeroPoint(tensor);
+  return Require(value >= lowest && value <= highest, side, " ", i, " zero point(", value,
+                 ") is not between ", lowest, " and ", highest);
 }
 
 }  // namespace brivon::zelk::ops

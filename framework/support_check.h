@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <limits>
 #include <locale>
 #include <sstream>
 #include <string>
@@ -38,6 +39,22 @@ class SupportCheck {
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
   // last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();
+  // Zero points that kernels take, whole. The inputs' may be taken negated, in 32 bits; the
+  // output's in a byte of its type.
+  template <class Argument>
+  bool InputZeroPointFits(size_t i) {
+    using Limits = std::numeric_limits<Argument>;
+    return ZeroPoint("Input", i, info_.inputs[i], Limits::min(), Limits::max());
+  }
+  template <class Argument>
+  bool OutputZeroPointFits(size_t i) {
+    using Limits = std::numeric_limits<Argument>;
+    return ZeroPoint("Output", i, info_.outputs[i], Limits::min(), Limits::max());
+  }
+  bool InputZeroPointsFitNegated(size_t count);
+  bool OutputZeroPointFitsByte(size_t i);
+  // For operators that divide by the scale.
+  bool OutputScaleIsNotZero(size_t i);
   // Output 0 has the shape and rank that the inputs broadcast to, and each input reaches all of it.
   bool BroadcastRule();
 
@@ -70,6 +87,8 @@ class SupportCheck {
   bool Rank(const char* side, const Tensor_V2_0& tensor, size_t lowest, size_t highest);
   bool Type(const char* side, const Tensor_V2_0& tensor, TypeSet allowed);
   bool Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t largest);
+  bool ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,
+                 int32_t highest);
 
   const ZelkOpInfo_V2_0& info_;
   std::string& reason_;

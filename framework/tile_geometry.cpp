@@ -12,6 +12,12 @@ Extents4 Reversed(const RecordExtents& extents) {
   return {extents[3], extents[2], extents[1], extents[0]};
 }
 
+bool FitsFourDimensions(size_t rank, std::string_view name) {
+  if (rank <= 4) return true;
+  ZELK_LOG(ERROR) << name << ": no kernel computes a tile of " << rank << " dimensions";
+  return false;
+}
+
 }  // namespace
 
 uint32_t TileIndex(const TileJob_V2_0& job) {
@@ -47,25 +53,20 @@ bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,
   return false;
 }
 
+bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name) {
+  const std::vector<uint32_t>& dims = operand.shape.dims;
+  const bool has_size = std::find(dims.begin(), dims.end(), kDynamicDimension) == dims.end();
+  if (has_size && operand.pitch.dims.size() >= dims.size()) return true;
+  ZELK_LOG(ERROR) << name << ": the tile job has an operand without a "
+                  << (has_size ? "pitch" : "size") << " for each dimension";
+  return false;
+}
+
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name) {
-  if (!HasOperandCount(job, inputs, outputs, name)) return false;
-  const auto each_operand = [&](const auto& rule, const char* what) {
-    if (std::all_of(job.inputs.begin(), job.inputs.end(), rule) &&
-        std::all_of(job.outputs.begin(), job.outputs.end(), rule)) {
-      return true;
-    }
-    ZELK_LOG(ERROR) << name << ": the tile job has an operand without a " << what
-                    << " for each dimension";
-    return false;
-  };
-  const auto has_size = [](const TileTensorInfo_V2_0& operand) {
-    const std::vector<uint32_t>& dims = operand.shape.dims;
-    return std::find(dims.begin(), dims.end(), kDynamicDimension) == dims.end();
-  };
-  const auto has_pitch = [](const TileTensorInfo_V2_0& operand) {
-    return operand.pitch.dims.size() >= operand.shape.dims.size();
-  };
-  return each_operand(has_size, "size") && each_operand(has_pitch, "pitch");
+  const auto has_extents = [name](const auto& operand) { return HasExtents(operand, name); };
+  return HasOperandCount(job, inputs, outputs, name) &&
+         std::all_of(job.inputs.begin(), job.inputs.end(), has_extents) &&
+         std::all_of(job.outputs.begin(), job.outputs.end(), has_extents);
 }
 
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
@@ -84,6 +85,12 @@ bool IsDense(const TileTensorInfo_V2_0& operand) {
     repeats = repeats || shape[i] > 1;
   }
   return true;
+}
+
+uint64_t ElementCount(const Shape_V2_0& shape) {
+  uint64_t count = 1;
+  for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});
+  return count;
 }
 
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
@@ -143,7 +150,34 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
   return tile;
 }
 
+bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                   std::string_view name) {
+  if (ElementCount(input.shape) == ElementCount(output.shape)) return true;
+  ZELK_LOG(ERROR) << name << ": an input tile of " << input.shape.DebugStr()
+                  << " doesn't fill an output tile of " << output.shape.DebugStr();
+  return false;
+}
+
+bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name) {
+  return HaveEqualSize(job.inputs[0], job.outputs[0], name) && FitsFourDimensions(tile.rank, name);
+}
+
+bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name) {
+  const auto fits_rank = [name](const TileTensorInfo_V2_0& operand) {
+    return FitsFourDimensions(operand.shape.dims.size(), name);
+  };
+  const auto fills_output = [&](const TileTensorInfo_V2_0& input) {
+    return broadcasts || HaveEqualSize(input, job.outputs[0], name);
+  };
+  return std::all_of(job.inputs.begin(), job.inputs.end(), fits_rank) &&
+         std::all_of(job.outputs.begin(), job.outputs.end(), fits_rank) &&
+         std::all_of(job.inputs.begin(), job.inputs.end(), fills_output);
+}
+
 Extents4 InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape.dims, 1)); }
+Extents4 InnermostFirst(const Offset_V2_0& offset) {
+  return Reversed(FourEntries(offset.offsets, 0));
+}
 
 Extents4 Strides(const Shape_V2_0& pitch) {
   const Extents4 p = InnermostFirst(pitch);
@@ -151,9 +185,13 @@ Extents4 Strides(const Shape_V2_0& pitch) {
 }
 
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {
-  const Extents4 shape = InnermostFirst(operand.shape);
-  const Extents4 offset = Reversed(FourEntries(operand.offset.offsets, 0));
-  return ((offset[3] * shape[2] + offset[2]) * shape[1] + offset[1]) * shape[0] + offset[0];
+  const std::vector<uint32_t>&shape = operand.shape.dims, &offsets = operand.offset.offsets;
+  uint32_t index = 0, stride = 1;
+  for (size_t back = 1; back <= std::min(shape.size(), offsets.size()); ++back) {
+    index += offsets[offsets.size() - back] * stride;
+    stride *= shape[shape.size() - back];
+  }
+  return index;
 }
 
 Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {

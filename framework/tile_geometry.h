@@ -20,8 +20,12 @@ void LogTilePosition(const TileJob_V2_0& job, std::string_view name);
 // dimension; an ERROR line in the operator's name says what is missing.
 bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
 
-// The same for operators that read no pitch: only the number of operands counts.
+// Its two parts, for operators that don't read the extents of every operand.
 bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name);
+
+// A dynamic dimension counts -1.
+uint64_t ElementCount(const Shape_V2_0& shape);
 
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
@@ -59,6 +63,15 @@ struct MergedTile {
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination);
 
+// Whether an input tile has an element for each of the output's. An ERROR line says if not, as with
+// the next functions.
+bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                   std::string_view name);
+// Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
+bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name);
+// The same for kernels that take every operand as it is. Inputs that broadcast may be smaller.
+bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name);
+
 // Four entries as kernels take them: innermost first. Neither order converts to the other, except
 // by the next functions.
 struct Extents4 {
@@ -68,6 +81,7 @@ struct Extents4 {
   bool operator==(const Extents4&) const = default;
 };
 Extents4 InnermostFirst(const Shape_V2_0& shape);
+Extents4 InnermostFirst(const Offset_V2_0& offset);
 // The distance in elements between neighbours along each dimension.
 Extents4 Strides(const Shape_V2_0& pitch);
 // The row-major index of an operand's offset, counted in the tile's own shape.

@@ -17,20 +17,7 @@ constexpr size_t kHeaderLength = kMarkerLength + 4;
 constexpr uint32_t kBlockLength = 16;
 constexpr size_t kOverwrittenLength = 4;  // what enciphering put before the text
 
-// Expanded once: the first expansion of a process also fills tables that all threads share.
-mbedtls_aes_context* ExpandedKey() {
-  static struct Key {
-    mbedtls_aes_context aes;
-
-    Key() {
-      mbedtls_aes_init(&aes);
-      mbedtls_aes_setkey_dec(&aes, zelk_source_key.data(), 128);
-    }
-  } key;
-  return &key.aes;
-}
-
-uint32_t PayloadLength(const unsigned char* source) {
+[[maybe_unused]] uint32_t PayloadLength(const unsigned char* source) {
   const unsigned char* bytes = source + kMarkerLength;
   return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24;
 }
@@ -64,9 +51,14 @@ unsigned char* DecryptKernel(const unsigned char* source) {
     std::memcpy(text, source + kHeaderLength, length);
     text[length] = '\0';
 
-    mbedtls_aes_context* key = ExpandedKey();
+    // Expanded once: the first expansion of a process also fills tables that all threads share.
+    static mbedtls_aes_context key;
+    [[maybe_unused]] static const int expanded = [] {
+      mbedtls_aes_init(&key);
+      return mbedtls_aes_setkey_dec(&key, zelk_source_key.data(), 128);
+    }();
     for (size_t block = 0; block < length; block += kBlockLength) {
-      mbedtls_aes_crypt_ecb(key, MBEDTLS_AES_DECRYPT, text + block, text + block);
+      mbedtls_aes_crypt_ecb(&key, MBEDTLS_AES_DECRYPT, text + block, text + block);
     }
 
     if (length > 0) std::memset(text, '\n', kOverwrittenLength);

@@ -44,15 +44,16 @@ constexpr uint32_t kVersionKind = 5;
 // A shared library, closed by its last user: it may be in use while another thread closes it.
 using Library = std::shared_ptr<void>;
 
-// Guards everything below. The dynamic loader has a lock of its own and holds it while a library
-// initialises, which may call a forwarder: so the mutex is never held while the loader runs.
+// Guards both libraries and was_closed. The dynamic loader has a lock of its own and holds it while
+// a library initialises, which may call a forwarder: so the mutex is never held while the loader
+// runs.
 std::mutex mutex;
 // Never destroyed: hosts release device objects while the process ends.
 Library& runtime_library = *new Library;
 Library& config_library = *new Library;
-int runtime_version = 0;
 bool was_closed = false;
 
+std::atomic<int> runtime_version = 0;
 std::mutex config_mutex;  // serialises the configuration library's own functions
 
 [[gnu::format(printf, 1, 2)]] void PrintError(const char* format, ...) {
@@ -120,11 +121,7 @@ std::optional<std::string> ConfiguredSuffix() {
 
 std::string RuntimeFileName() {
   std::optional<std::string> suffix;
-  const int version = [] {
-    std::lock_guard lock(mutex);
-    return runtime_version;
-  }();
-  switch (version) {
+  switch (const int version = runtime_version) {
     case 0:
       suffix = ConfiguredSuffix();
       break;
@@ -189,7 +186,6 @@ void CloseZELKRuntimeSO() {
 }
 
 int SetZELKRuntimeVersion(int version) {
-  std::lock_guard lock(mutex);
   if (version == 0) {
     PrintError("zelk_runtime_api error: wrong zelk version %d!\n", version);
     return -1;

@@ -264,8 +264,8 @@ class OptionBufferTest : public testing::Test {
   flatbuf::ZelkOpSerializer serializer_;
 
  private:
-  const std::vector<flatbuffers::Offset<ZelkSchema::Tensor>> no_tensors_;
-  const std::vector<flatbuffers::Offset<ZelkSchema::TiledLayerInfoBase>> no_layers_;
+  const std::vector<flatbuffers::Offset<ZelkSchema::Tensor>> no_tensors_{};
+  const std::vector<flatbuffers::Offset<ZelkSchema::TiledLayerInfoBase>> no_layers_{};
 };
 
 TEST_F(OptionBufferTest, EveryClassHasItsWireFormAndComesBack) {

@@ -97,9 +97,10 @@ TEST(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
   host.Create(Describe(kMul, {}, {}));
   EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
   EXPECT_TRUE(host.GetOutputShapeOffset({}).empty());
-  EXPECT_EQ(log.Take(),
-            "ERROR: ::GetTileInfo: the operator has no input\n"
-            "ERROR: ::GetOutputShapeOffset: 0 input tiles for 0 inputs and 0 outputs\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: vlxapi_tile_mul::GetTileInfo: the operator has no input\n"
+      "ERROR: vlxapi_tile_mul::GetOutputShapeOffset: 0 input tiles for 0 inputs and 0 outputs\n");
 }
 
 TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
@@ -119,6 +120,58 @@ TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
                                     .outputs = {{kL1, {2, 4, 4, 8}, c.output_pitch}}})),
               c.kernel)
         << testing::PrintToString(c.input_pitch) << testing::PrintToString(c.output_pitch);
+  }
+}
+
+TEST(ElementwiseTemplateTest, AnOutputMayLeaveOutDensePitches) {
+  Host host;
+  host.Create(Exp({2, 4, 4, 8}));
+  const auto generate = [&](Dims pitch) {
+    TileJob_V2_0 job =
+        host.MakeJob({.inputs = {{kL1, {1, 2, 4, 8}}},
+                      .outputs = {{kL1, {1, 2, 4, 8}, {2, 2, 4, 16}, {1, 0, 2, 0}}}});
+    job.outputs[0].pitch.dims = std::move(pitch);
+    return host.Generate(job);
+  };
+  const std::string whole = generate({1, 2, 4, 16});
+  EXPECT_THAT(whole, testing::HasSubstr("buffer out0+640,"));
+  EXPECT_EQ(generate({4, 16}), whole);
+  EXPECT_EQ(generate({16}), whole);
+}
+
+TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
+  Host host;
+  const Dims row = {1, 4, 4, 8}, tensor = {4, 4, 4, 8};
+  const uint32_t mul = host.Create(Mul(tensor, row, tensor));
+  const uint32_t select = host.Create(
+      Describe(kSelect, {Float({1, 8}), Float({1, 1}), Float({2, 8})}, {Float({2, 8})}));
+  const Operand dense = {kL1, row};
+  const struct {
+    uint32_t op;
+    Tile tile;
+    std::string arguments;  // from the strides of the first input on
+  } cases[] = {
+      {mul,
+       {{dense, dense}, {dense}},
+       "u32 0, u32 128, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
+       "u32 512, u32 128, u32 32, u32 4, u8 1, u8 1, u8 1, u8 0"},
+      {mul,
+       {{dense, {kL1, row, {1, 5, 4, 8}}}, {dense}},
+       "u32 0, u32 128, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
+       "u32 512, u32 128, u32 32, u32 4, u8 0, u8 1, u8 1, u8 0"},
+      {mul,
+       {{{kL1, row, {1, 4, 6, 8}}, dense}, {{kL1, row, {1, 5, 4, 10}}}},
+       "u32 0, u32 192, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
+       "u32 800, u32 160, u32 40, u32 4, u8 0, u8 0, u8 0, u8 0"},
+      // The first input has neither the output's shape nor a single element.
+      {select,
+       {{{kL1, {1, 8}}, {kL1, {1, 1}}, {kL1, {2, 8}}}, {{kL1, {2, 8}}}},
+       "u32 0, u32 0, u32 0, u32 4, u32 0, u32 0, u32 0, u32 0, u32 0, u32 0, "
+       "u32 0, u32 0, u32 32, u32 4, u32 0, u32 64, u32 64, u32 32, u32 4, "
+       "u8 0, u8 0, u8 0, u8 0"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(host.Generate(c.tile, c.op), testing::EndsWith(", u8 1, " + c.arguments + "\n"));
   }
 }
 
@@ -174,7 +227,8 @@ TEST(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_SUCCESS);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_TRUE(host.events.empty());
-  EXPECT_EQ(log.Take(), "ERROR: ::GenKernels: the launch came back without an event\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: vlxapi_tile_exp::GenKernels: the launch came back without an event\n");
 }
 
 TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
@@ -184,7 +238,7 @@ TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
   host.Create(Describe(kExp, {integers}, {integers}));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: ::GenKernels: no kernel serves the operator: "
+            "ERROR: vlxapi_tile_exp::GenKernels: no kernel serves the operator: "
             "Input data type(Int32) is not supported!\n");
   host.Create(Describe(kSelect, {}, {}));
   EXPECT_EQ(host.Generate(Tile{}, 1), "refused");

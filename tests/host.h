@@ -8,6 +8,7 @@
 //             "  buffer in0+0, buffer out0+0, ...\n");
 #pragma once
 
+#include <cstddef>
 #include <deque>
 #include <map>
 #include <string>

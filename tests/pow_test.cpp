@@ -68,5 +68,17 @@ TEST(PowTest, EachTypeRunsInL1AndInTheLargerMemories) {
   }
 }
 
+TEST(PowTest, OfTheExponentOnlyItsMemoryIsRead) {
+  Host host;
+  host.Create(Describe(kPow, {MakeTensor(Type::Float32, {8}), MakeTensor(Type::Float32, {1})},
+                       {MakeTensor(Type::Float32, {8})}));
+  TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, {8}}, {kL1, {1}}}, {{kL1, {8}}}});
+  const std::string launch = host.Generate(job);
+  job.inputs[1].pitch.dims.clear();
+  EXPECT_EQ(host.Generate(job), launch);
+  job.inputs[0].pitch.dims.clear();
+  EXPECT_EQ(host.Generate(job), "refused");
+}
+
 }  // namespace
 }  // namespace brivon::zelk::ops::test

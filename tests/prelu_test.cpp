@@ -97,6 +97,41 @@ TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
   EXPECT_EQ(log.Take(), "");
 }
 
+// The data is cut while alpha stays whole, or is cut less.
+TEST(PReluTest, EachTileFindsItsOwnSlopes) {
+  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
+  const struct {
+    Dims alpha, alpha_offset, input_offset;
+    std::string start;  // nothing: refused
+  } cases[] = {
+      {{128}, {0}, {0, 2, 0, 0}, "0"},
+      {{128}, {0}, {0, 2, 0, 64}, "64"},
+      {{128}, {64}, {0, 2, 0, 128}, "64"},
+      {{64}, {64}, {0, 2, 0, 64}, "0"},
+      {{1, 4, 1, 128}, {0, 0, 0, 0}, {0, 2, 0, 64}, "320"},
+      {{1}, {0}, {0, 2, 0, 64}, "0"},
+      {{128}, {0}, {0, 2, 0, 128}, ""},
+      {{128}, {128}, {0, 2, 0, 64}, ""},
+  };
+  const Dims tile = {1, 2, 4, 64};
+  KeptLog log(4);
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Describe(kPRelu, {tensor({1, 4, 4, 192}), tensor(c.alpha)}, {tensor(tile)}));
+    const std::string launch = host.Generate(
+        Tile{{{kL1, tile, {}, {}, c.input_offset}, {kL1, c.alpha, {}, {}, c.alpha_offset}},
+             {{kL1, tile, {}, {}, c.input_offset}}});
+    if (c.start.empty()) {
+      EXPECT_EQ(launch, "refused");
+      EXPECT_EQ(
+          log.Take(),
+          "ERROR: [VLX NN] PRelu::GenKernels: alpha's tile doesn't reach all of the input's\n");
+    } else {
+      EXPECT_NE(launch.find("buffer in1.fast+" + c.start + ","), std::string::npos) << launch;
+    }
+  }
+}
+
 TEST(PReluTest, AnAlphaThatKeepsTheTileFromMergingIsReported) {
   const Tensor_V2_0 input = MakeTensor(Type::Int8, {2, 8}, 0.5f, 0);
   Host host;

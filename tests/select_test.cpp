@@ -41,6 +41,8 @@ TEST(SelectTest, Support) {
        "Input data type(bool) is not supported!"},
       {Select(row, row, row, MakeTensor(Type::Int32, {2, 3})),
        "Input data type is not equal to output data type"},
+      {Select(row, MakeTensor(Type::Int32, {2, 3}), row, row),
+       "Input data type is not equal to output data type"},
       {Select(row, row, Bools({2, 0}), row), "Dim 1 of Input 2(0) is not between 1 and 131072"},
       {Select(row, row, row, ints({1, 2, 3})),
        "Output shape does not follow the rule of brroadcast!"},

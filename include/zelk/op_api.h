@@ -10,7 +10,9 @@
 
 extern "C" {
 
-// Takes the delegate and replaces the operator only when one is created.
+// Takes the delegate and replaces the operator only when one is created. The option object of the
+// description has to outlive the operator and serves no other: its lists are freed with the
+// operator.
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
                   const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                   brivon::zelk::ops::MemDelegateHandle* delegate,

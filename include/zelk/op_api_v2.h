@@ -1,5 +1,17 @@
 // The second-version interface: a host drives operators with buffers. Each buffer is a finished
-// FlatBuffers buffer that the library's serializer writes and reads too.
+// FlatBuffers buffer that the library's serializer writes and reads too. ZelkSchema.fbs holds its
+// root table:
+//
+//   bufZelkOpInfo                                      ZelkOpInfo
+//   bufOpList                                          OpList
+//   bufFusionInfo                                      FusionInfo
+//   bufTileInfo                                        TileInfo
+//   bufShapes, bufInputShape, bufPreferPitch(s)        Shapes
+//   bufInputShapeOffset, bufOutputShapeOffset,
+//   bufTileShapeOffset                                 ShapeOffsets
+//   bufTiledLayerInfo                                  TiledLayerInfos
+//   bufTileJob                                         TileJob
+//   bufOpenclInfo                                      OpenCLInfo
 //
 // Every call answers false after one ERROR line when an argument is null or the context doesn't
 // hold the op id. A buffer handed out lives as long as the context or serializer that wrote it.

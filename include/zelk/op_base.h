@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <nlohmann/json.hpp>
+#include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <utility>
 #include <vector>
@@ -111,7 +111,13 @@ class ZelkOpBase : public ZelkOpAllocator {
   TileInfo_V2_0 tile_info;
   ZelkOpInfo_V2_0 op_info;
   MemDelegateHandle mem_delegate;
-  nlohmann::json custom_options;  // null unless a custom operator came with options
+
+ private:
+  // Apart, so that only who reads the options has to include the whole of JSON.
+  const std::unique_ptr<const nlohmann::json> parsed_options_;
+
+ protected:
+  const nlohmann::json& custom_options;  // null unless a custom operator came with options
 };
 
 template <>

@@ -91,6 +91,13 @@ bool FitsOutputQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return true;
 }
 
+// ReLU kernels take no zero point, but the bounds that follow from it.
+bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  if (IsRelu(info.opcode) || !kQuantised8Bit.Has(info.inputs[0].type)) return true;
+  return check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0) &&
+         (info.opcode != kHardSwish || check.OutputScaleIsNotZero(0));
+}
+
 }  // namespace
 
 class Activation : public ZelkOpBase {
@@ -138,7 +145,8 @@ bool Activation::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
   return check.InputRank(0) && check.OutputRank(0, rank, rank) &&
          check.InputType(0, info.opcode == kTanh ? kTanhTypes : kQuantised8Bit) &&
          check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-         FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised();
+         FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised() &&
+         FitsArguments(check, info);
 }
 
 void Activation::Initialize() {
@@ -160,7 +168,7 @@ void Activation::SetReluBounds() {
   const double type_lowest = is_unsigned ? 0 : -128;
   const double type_highest = is_unsigned ? 255 : 127;
   const auto quantised = [&](double value) {
-    const double result = std::round(value / output_scale_) + output_zero_point_;
+    const double result = std::round(value / output_scale_) + FirstZeroPoint(op_info.outputs[0]);
     return std::fmin(std::fmax(result, type_lowest), type_highest);
   };
   const auto byte = [](double value) { return static_cast<uint8_t>(static_cast<int32_t>(value)); };
@@ -226,9 +234,10 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
     ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;
     return false;
   }
+  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
 
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), output.kind());

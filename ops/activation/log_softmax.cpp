@@ -101,7 +101,7 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
     return false;
   }
   const std::optional<AxisSplit> tile = SplitAtAxis(job.inputs[0].shape, axis_, kPrefix);
-  if (!tile) return false;
+  if (!tile || !HaveEqualSize(job.inputs[0], job.outputs[0], kPrefix)) return false;
 
   const bool last_axis = tile->inner == 1;
   const char* kernel_name = last_axis ? "logSoftmaxFL" : "logSoftmaxFR";

@@ -72,7 +72,11 @@ std::vector<ShapeOffset> Pow::GetOutputShapeOffset(const std::vector<ShapeOffset
 bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                      const TileJob_V2_0& job) {
   ZELK_LOG(DEBUG) << kName << "::GenKernels";
-  if (!HasOperands(job, 2, 1, kName)) return false;
+  // Of the exponent, the kernels read only the value.
+  if (!HasOperandCount(job, 2, 1, kName) || !HasExtents(job.inputs[0], kName) ||
+      !HasExtents(job.outputs[0], kName)) {
+    return false;
+  }
   if (!kTypes.Has(type_)) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for data type " << static_cast<int>(type_);
     return false;
@@ -81,6 +85,7 @@ bool Pow::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, Bat
   const MappedMemory result(MemoryInterface(), job.outputs[0].memhdl);
   const MappedMemory exponent(MemoryInterface(), job.inputs[1].memhdl);
   const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
                         Strides(tile.destination_pitch)};
 

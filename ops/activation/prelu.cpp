@@ -1,5 +1,6 @@
 // Parametric ReLU on 8-bit tensors: what is negative is multiplied by its slope, alpha.
 #include <algorithm>
+#include <optional>
 
 #include "framework/kernel_args.h"
 #include "framework/kernel_cache.h"
@@ -45,12 +46,6 @@ constexpr Programs kPrograms[2][2] = {
       ZELK_PROGRAM(prelu_leaky_u8_dram_alpha_l1_bin)}},
 };
 
-uint64_t ElementCount(const Shape_V2_0& shape) {
-  uint64_t count = 1;
-  for (const uint32_t dimension : shape.dims) count *= dimension;
-  return count;
-}
-
 // Alpha is a single value, has a slope for each element, or one for each element of its own row.
 bool IsAlphaShapeSupported(const Shape_V2_0& input, const Shape_V2_0& alpha) {
   const uint64_t count = ElementCount(alpha);
@@ -63,6 +58,26 @@ int8_t BroadcastMode(const Shape_V2_0& input, const Shape_V2_0& alpha) {
   const Extents4 a = InnermostFirst(input), b = InnermostFirst(alpha);
   if (a == b) return 0;
   return a[0] == b[0] ? 2 : 1;
+}
+
+// Where the slopes of the input's tile begin in the tile of an alpha that stayed longer, in bytes.
+// Nothing, after an ERROR line, when they aren't all there.
+std::optional<uint64_t> AlphaStart(const TileTensorInfo_V2_0& input,
+                                   const TileTensorInfo_V2_0& alpha) {
+  const Extents4 extents = InnermostFirst(input.shape), slopes = InnermostFirst(alpha.shape);
+  const Extents4 from = InnermostFirst(input.src_offset), own = InnermostFirst(alpha.src_offset);
+  const Extents4 strides = Strides(alpha.pitch);
+  uint64_t start = 0;
+  for (size_t i = 0; i < 4; ++i) {
+    if (slopes[i] <= extents[i]) continue;
+    const uint32_t skipped = from[i] - own[i];
+    if (skipped > slopes[i] - extents[i]) {
+      ZELK_LOG(ERROR) << kName << "::GenKernels: alpha's tile doesn't reach all of the input's";
+      return std::nullopt;
+    }
+    start += uint64_t{skipped} * strides[i];
+  }
+  return start;
 }
 
 }  // namespace
@@ -82,7 +97,8 @@ class PRelu : public ZelkOpBase {
                   const TileJob_V2_0& job) override;
 
  private:
-  PReluTile DescribeTile(const TileJob_V2_0& job) const;
+  // Nothing, after an ERROR line, for a tile that the kernels don't compute whole.
+  std::optional<PReluTile> DescribeTile(const TileJob_V2_0& job) const;
   std::string BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType output) const;
   void LogArguments(uint32_t pairs_of_rows, uint32_t row_blocks, uint8_t row_rest) const;
 
@@ -116,7 +132,9 @@ bool PRelu::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
                               ":: Not support 2/3/4D alpha with boradcast for now.") &&
          check.RequireQuietly(!input.quant_params.per_channel_quant, kName,
                               ":: Not support per-channel quant for now.") &&
-         check.EightBitOperandsAreQuantised();
+         check.EightBitOperandsAreQuantised() && check.InputZeroPointFits<int16_t>(0) &&
+         check.InputZeroPointFits<int16_t>(1) && check.OutputZeroPointFits<int16_t>(0) &&
+         check.OutputScaleIsNotZero(0);
 }
 
 void PRelu::Initialize() {
@@ -178,21 +196,24 @@ std::string PRelu::BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType o
 
 // Alpha takes part in the merge unless it is a single value: then it keeps its own tile. One that
 // is tiled otherwise than the input keeps all three from merging.
-PReluTile PRelu::DescribeTile(const TileJob_V2_0& job) const {
+std::optional<PReluTile> PRelu::DescribeTile(const TileJob_V2_0& job) const {
   const TileTensorInfo_V2_0 &input = job.inputs[0], &alpha = job.inputs[1];
   const TileTensorInfo_V2_0& output = job.outputs[0];
   const bool alike = alpha.shape.dims == input.shape.dims && alpha.pitch.dims == input.pitch.dims;
   if (!is_leaky_ && !alike) {
     ZELK_LOG(WARNING) << "Cannot merge successfully due to different srcShape for input " << 1;
-    return {InnermostFirst(input.shape), InnermostFirst(output.shape), InnermostFirst(alpha.shape),
-            Strides(alpha.pitch),        Strides(input.pitch),         Strides(output.pitch)};
+    if (!HaveEqualSize(input, output, kName) || !FitsKernel(job, true, kName)) return std::nullopt;
+    return PReluTile{InnermostFirst(input.shape), InnermostFirst(output.shape),
+                     InnermostFirst(alpha.shape), Strides(alpha.pitch),
+                     Strides(input.pitch),        Strides(output.pitch)};
   }
   const MergedTile tile = MergeTileShapes(input, output);
+  if (!FitsKernel(job, tile, kName)) return std::nullopt;
   const Shape_V2_0& alpha_shape = is_leaky_ ? alpha.shape : tile.source_shape;
   const Shape_V2_0& alpha_pitch = is_leaky_ ? alpha.pitch : tile.source_pitch;
-  return {InnermostFirst(tile.source_shape), InnermostFirst(tile.destination_shape),
-          InnermostFirst(alpha_shape),       Strides(alpha_pitch),
-          Strides(tile.source_pitch),        Strides(tile.destination_pitch)};
+  return PReluTile{InnermostFirst(tile.source_shape), InnermostFirst(tile.destination_shape),
+                   InnermostFirst(alpha_shape),       Strides(alpha_pitch),
+                   Strides(tile.source_pitch),        Strides(tile.destination_pitch)};
 }
 
 bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
@@ -202,10 +223,12 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for data type " << static_cast<int>(type_);
     return false;
   }
+  const std::optional<PReluTile> tile = DescribeTile(job);
+  const std::optional<uint64_t> alpha_start = AlphaStart(job.inputs[0], job.inputs[1]);
+  if (!tile || !alpha_start) return false;
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory alpha(MemoryInterface(), job.inputs[1].memhdl);
+  const MappedMemory alpha(MemoryInterface(), job.inputs[1].memhdl, *alpha_start);
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-  const PReluTile tile = DescribeTile(job);
 
   ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), alpha.kind(), output.kind());
   ZELK_LOG(DEBUG) << kName << "::Run with prelu kernel";
@@ -230,12 +253,12 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
     args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(1) fail");
     args.AddBuffer(alpha, alpha.placed());
     args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(2) fail");
-    args.Add(tile);
+    args.Add(*tile);
     args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(3) fail");
 
-    const uint32_t pairs_of_rows = tile.input_extents[1] >> 1;
-    const uint32_t row_blocks = tile.input_extents[0] >> 6;
-    const uint8_t row_rest = tile.input_extents[0] & 63;
+    const uint32_t pairs_of_rows = tile->input_extents[1] >> 1;
+    const uint32_t row_blocks = tile->input_extents[0] >> 6;
+    const uint8_t row_rest = tile->input_extents[0] & 63;
     if (IsLogEnabled(OPLogSeverity::DEBUG)) LogArguments(pairs_of_rows, row_blocks, row_rest);
     args.AddAll(pairs_of_rows, row_blocks, row_rest);
     args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(4~6) fail");

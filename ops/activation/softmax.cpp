@@ -167,7 +167,7 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
     return false;
   }
   const std::optional<AxisSplit> tile = SplitAtAxis(job.inputs[0].shape, axis_, kPrefix);
-  if (!tile) return false;
+  if (!tile || !HaveEqualSize(job.inputs[0], job.outputs[0], kPrefix)) return false;
 
   const char* kernel_name = quantised ? "softmax_asym8" : "softmax_fp";
   if (IsLogEnabled(OPLogSeverity::DEBUG)) {

@@ -55,35 +55,58 @@ struct QuantParams {
 };
 static_assert(sizeof(QuantParams) == 48);
 
-// Both inputs are brought to twice the larger input scale.
+// What the multipliers stand for: both inputs are brought to twice the larger input scale.
+struct ScaleRatios {
+  float input0, input1, output;
+
+  ScaleRatios(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& result) {
+    const float common_scale = 2 * std::max(FirstScale(a), FirstScale(b));
+    input0 = FirstScale(a) / common_scale;
+    input1 = FirstScale(b) / common_scale;
+    output = common_scale * common_scale / (FirstScale(result) * 16384.0f);
+  }
+};
+
 QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
                      const Tensor_V2_0& output) {
   QuantParams params{};
   params.output_lowest = output.type == TensorDataType::UInt8 ? 0 : -128;
   params.output_highest = output.type == TensorDataType::UInt8 ? 255 : 127;
-  params.input0_offset = -FirstZeroPoint(input0);
-  params.input1_offset = -FirstZeroPoint(input1);
+  params.input0_offset = NegatedZeroPoint(input0);
+  params.input1_offset = NegatedZeroPoint(input1);
   params.output_offset = FirstZeroPoint(output);
   params.left_shift = 7;
-  const float common_scale = 2 * std::max(FirstScale(input0), FirstScale(input1));
-  const float output_ratio = common_scale * common_scale / (FirstScale(output) * 16384.0f);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(
-      FirstScale(input0) / common_scale, &params.input0_multiplier, &params.input0_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(
-      FirstScale(input1) / common_scale, &params.input1_multiplier, &params.input1_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(output_ratio, &params.output_multiplier,
+  const ScaleRatios real(input0, input1, output);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input0, &params.input0_multiplier,
+                                                    &params.input0_right_shift);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input1, &params.input1_multiplier,
+                                                    &params.input1_right_shift);
+  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.output, &params.output_multiplier,
                                                     &params.output_right_shift);
   return params;
 }
 
+bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  if (!kQuantised8Bit.Has(info.inputs[0].type)) return true;
+  const float multiplier = ScaleRatios(info.inputs[0], info.inputs[1], info.outputs[0]).output;
+  return check.Require(multiplier > 0 && multiplier < 1, kName,
+                       "::IsSupported: the output multiplier must be > 0.0 and < 1.0") &&
+         check.InputZeroPointsFitNegated(2);
+}
+
 // The kernels walk both inputs with the strides of input 0.
 bool HaveOneLayout(const TileTensorInfo_V2_0& a, const TileTensorInfo_V2_0& b) {
-  const Extents4 extents = InnermostFirst(a.shape);
-  const Extents4 strides_a = Strides(a.pitch), strides_b = Strides(b.pitch);
-  for (size_t i = 0; i < 4; ++i) {
-    if (extents[i] > 1 && strides_a[i] != strides_b[i]) return false;
+  const auto entry = [](const Shape_V2_0& shape, size_t back) {
+    return back <= shape.dims.size() ? shape.dims[shape.dims.size() - back] : 1;
+  };
+  uint32_t stride_a = 1, stride_b = 1;
+  for (size_t back = 1; back <= std::max(a.shape.dims.size(), b.shape.dims.size()); ++back) {
+    const uint32_t extent = entry(a.shape, back);
+    if (entry(b.shape, back) != extent || (extent > 1 && stride_a != stride_b)) return false;
+    stride_a *= entry(a.pitch, back);
+    stride_b *= entry(b.pitch, back);
   }
-  return InnermostFirst(b.shape) == extents;
+  return true;
 }
 
 }  // namespace
@@ -122,7 +145,8 @@ bool SquaredDifference::IsSupported(const ZelkOpInfo_V2_0& info, std::string& re
          check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
                        input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
                        input1.shape.DebugStr(), ")") &&
-         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised();
+         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised() &&
+         FitsQuantisation(check, info);
 }
 
 void SquaredDifference::Initialize() {
@@ -171,12 +195,13 @@ bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
     ZELK_LOG(ERROR) << kName << "::GenKernels: the tiles of both inputs need one shape and pitch";
     return false;
   }
+  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
+  if (!FitsKernel(job, tile, kName)) return false;
   // Unlike its neighbours, this operator binds memory from the tile's own offset on.
   const uint32_t element_size = ElementSize(variant_->type);
   const MappedMemory input0(GetMemoryObject(job.inputs[0], element_size));
   const MappedMemory input1(GetMemoryObject(job.inputs[1], element_size));
   const MappedMemory output(GetMemoryObject(job.outputs[0], element_size));
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
   const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
                         Strides(tile.destination_pitch)};
 

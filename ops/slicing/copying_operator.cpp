@@ -70,12 +70,16 @@ bool PieceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitE
                   << "]";
   const bool joins = pieces_ == Pieces::kInputs;
   if (!HasOperands(op_info, 1, 1, log_name_) ||
-      !HasOperands(job, joins ? op_info.inputs.size() : 1, joins ? 1 : op_info.outputs.size(),
-                   log_name_)) {
+      !HasOperandCount(job, joins ? op_info.inputs.size() : 1, joins ? 1 : op_info.outputs.size(),
+                       log_name_)) {
     return false;
   }
   const TileTensorInfo_V2_0& whole = joins ? job.outputs[0] : job.inputs[0];
   const std::vector<TileTensorInfo_V2_0>& pieces = joins ? job.inputs : job.outputs;
+  const auto has_extents = [this](const auto& piece) { return HasExtents(piece, log_name_); };
+  if (!HasExtents(whole, log_name_) || !std::all_of(pieces.begin(), pieces.end(), has_extents)) {
+    return false;
+  }
   const uint32_t element_size = ElementSize(op_info.inputs[0].type);
   if (element_size == 0 || !FitTogether(whole, pieces, axis_)) {
     ZELK_LOG(ERROR) << log_name_ << "::GenKernels: no rectangle copies along axis "

@@ -19,12 +19,6 @@ constexpr TypeSet kTypes{TensorDataType::Bool,    TensorDataType::Int8,    Tenso
                          TensorDataType::UInt16,  TensorDataType::UInt32,  TensorDataType::UInt64,
                          TensorDataType::Float16, TensorDataType::Float32, TensorDataType::Double};
 
-uint64_t ElementCount(const Tensor_V2_0& tensor) {
-  uint64_t count = 1;
-  for (const uint32_t size : tensor.shape.dims) count *= size;
-  return count;
-}
-
 }  // namespace
 
 class Reshape : public CopyingOperator {
@@ -44,7 +38,7 @@ bool Reshape::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
          check.InputType(0, kTypes) && check.OutputType(0, kTypes) && check.SameType(0, 0) &&
          check.InputDimensions(0) && check.OutputDimensions(0) &&
-         check.Require(ElementCount(info.inputs[0]) == ElementCount(info.outputs[0]),
+         check.Require(ElementCount(info.inputs[0].shape) == ElementCount(info.outputs[0].shape),
                        "Input Total Size is not equal to Output Total Size") &&
          check.Require(AreQuantisedAlike(info.inputs[0], info.outputs[0]),
                        "Tensor A quant params is not equal to Tensor B quant params");

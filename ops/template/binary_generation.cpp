@@ -72,7 +72,8 @@ const BinaryVariant& BinaryOperatorBase::FindVariant() const {
 
 bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                     BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name)) {
+  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name) ||
+      !FitsKernel(job, broadcasts_, table_.name)) {
     return false;
   }
   if (!HasQuantisation(op_info, table_.name)) return false;

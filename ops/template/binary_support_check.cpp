@@ -16,9 +16,10 @@ bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
   if (!EightBitOperandsAreQuantised()) return false;
   const RealMultipliers real(info_);
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
-  return RequireQuietly(
-      real.output > 0 && real.output < 1 && !std::isnan(real.input1) && !std::isnan(real.input2),
-      reason);
+  return RequireQuietly(real.output > 0 && real.output < 1 && !std::isnan(real.input1) &&
+                            !std::isnan(real.input2),
+                        reason) &&
+         InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
 }
 
 }  // namespace brivon::zelk::ops

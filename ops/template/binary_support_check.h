@@ -24,7 +24,8 @@ class BinarySupportCheck : public SupportCheck {
   bool Dimensions() { return InputDimensions(0) && InputDimensions(1) && OutputDimensions(0); }
   // The inputs broadcast against each other, or both have the output's shape.
   bool Shapes();
-  // An operator with 8-bit operands has scales that the kernels can bring together. The strict form
+  // An operator with 8-bit operands has scales that the kernels can bring together, and zero points
+  // that fit their arguments. The strict form
   // also turns away, without a reason, an input multiplier of 1 or more.
   bool Multipliers(const char* reason) { return FitMultipliers(reason, false); }
   bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }

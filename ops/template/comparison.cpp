@@ -47,7 +47,8 @@ bool Comparison::IsSupported(const char* name, const ZelkOpInfo_V2_0& info, std:
                                   HasOneScaleAndZeroPoint(info.outputs[0]),
                               "Not support per channel quant") &&
          check.RequireQuietly(kQuantised8Bit.Has(info.inputs[0].type) || ShareQuantisation(info),
-                              "Only support int8/ uint8 requant");
+                              "Only support int8/ uint8 requant") &&
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2));
 }
 
 void Comparison::CustomInitialize() {

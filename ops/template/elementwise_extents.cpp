@@ -54,6 +54,24 @@ bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtent
 
 }  // namespace
 
+std::optional<TileJob_V2_0> WithWholeOutputPitches(const TileJob_V2_0& job) {
+  const auto missing = [](const TileTensorInfo_V2_0& output) {
+    return static_cast<std::ptrdiff_t>(output.shape.dims.size()) -
+           static_cast<std::ptrdiff_t>(output.pitch.dims.size());
+  };
+  if (std::none_of(job.outputs.begin(), job.outputs.end(),
+                   [&](const auto& output) { return missing(output) > 0; })) {
+    return std::nullopt;
+  }
+  TileJob_V2_0 result = job;
+  for (TileTensorInfo_V2_0& output : result.outputs) {
+    const auto outermost = output.shape.dims.begin();
+    output.pitch.dims.insert(output.pitch.dims.begin(), outermost,
+                             outermost + std::max<std::ptrdiff_t>(missing(output), 0));
+  }
+  return result;
+}
+
 bool IsPadded(const TileJob_V2_0& job) {
   for (const TileTensorInfo_V2_0& input : job.inputs) {
     if (!std::equal(input.shape.dims.begin(), input.shape.dims.end(), input.pitch.dims.begin())) {

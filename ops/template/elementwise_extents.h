@@ -1,10 +1,16 @@
 // The scalar arguments by which kernels of the elementwise template walk over their operands.
 #pragma once
 
+#include <optional>
+
 #include "framework/required_args.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
+
+// The pitch of an output may leave out outer dimensions, which are dense then. Nothing when none
+// does.
+std::optional<TileJob_V2_0> WithWholeOutputPitches(const TileJob_V2_0& job);
 
 // Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
 bool IsPadded(const TileJob_V2_0& job);

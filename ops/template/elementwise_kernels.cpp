@@ -56,6 +56,9 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
 
 bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                      BatchEvents* events, const TileJob_V2_0& job) {
+  if (const std::optional<TileJob_V2_0> completed = WithWholeOutputPitches(job)) {
+    return GenKernels(clinfo, waitEvents, events, *completed);
+  }
   const std::string& name = op_info.custom_opname;
   const char* method = GenerationName();
   const auto log_position = [&](const char* step) {
@@ -65,17 +68,21 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
   log_position("GenKernels");
   if (is_broadcast_) log_position(method);
   if (!is_supported_) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": no kernel serves the operator: " << refusal_;
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method
+                    << ": no kernel serves the operator: " << refusal_;
     return false;
   }
-  if (!HasOperands(job, op_info.inputs.size(), op_info.outputs.size(), kernel_name_)) return false;
+  if (!HasOperands(job, op_info.inputs.size(), op_info.outputs.size(), kernel_name_) ||
+      !FitsKernel(job, is_broadcast_, kernel_name_)) {
+    return false;
+  }
 
   const MappedTile tile = Map(job);
   ZELK_LOG(DEBUG) << name << "::" << method << ": cl_flags = " << BuildOptions(tile);
   const bool is_padded = !is_broadcast_ && IsPadded(job);
   const OperatorKernel kernel = KernelForTarget(clinfo, tile, is_padded);
   if (kernel.kernel() == nullptr) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": the device runtime gave no kernel";
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the device runtime gave no kernel";
     return false;
   }
   if (!kernel.empty) {
@@ -96,7 +103,7 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
   const int status = AppendLaunch(clinfo, kernel.kernel, OneWorkGroup(clinfo.device), waitEvents,
                                   events, GetJobName(name, job));
   if (status == kLaunchWithoutEvent) {
-    ZELK_LOG(ERROR) << name << "::" << method << ": the launch came back without an event";
+    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the launch came back without an event";
     return false;
   }
   if (status != CL_SUCCESS) {

@@ -8,12 +8,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-uint64_t ElementCount(const Shape_V2_0& shape) {
-  uint64_t count = 1;
-  for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});
-  return count;
-}
-
 // The search moves on from `start` only for a smaller dimension. Shapes of another rank than four
 // have none to offer.
 size_t SmallestDimension(const Shape_V2_0& shape, size_t start) {
@@ -57,7 +51,7 @@ FusionInfo_V2_0& ElementwiseTemplate::GetFusionInfo() {
 TileInfo_V2_0& ElementwiseTemplate::GetTileInfo() {
   const std::vector<Tensor_V2_0>& inputs = op_info.inputs;
   if (inputs.empty() || op_info.outputs.empty()) {
-    ZELK_LOG(ERROR) << op_info.custom_opname << "::GetTileInfo: the operator has no "
+    ZELK_LOG(ERROR) << kernel_name_ << "::GetTileInfo: the operator has no "
                     << (inputs.empty() ? "input" : "output");
     return tile_info;
   }
@@ -88,7 +82,7 @@ std::vector<ShapeOffset> ElementwiseTemplate::GetOutputShapeOffset(
     const std::vector<ShapeOffset>& inputTiles) {
   const size_t needed = is_broadcast_ ? op_info.inputs.size() : 1;
   if (inputTiles.size() < needed || op_info.outputs.empty()) {
-    ZELK_LOG(ERROR) << op_info.custom_opname << "::GetOutputShapeOffset: " << inputTiles.size()
+    ZELK_LOG(ERROR) << kernel_name_ << "::GetOutputShapeOffset: " << inputTiles.size()
                     << " input tiles for " << op_info.inputs.size() << " inputs and "
                     << op_info.outputs.size() << " outputs";
     return {};

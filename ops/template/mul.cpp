@@ -31,7 +31,9 @@ bool CheckQuantisation(BinarySupportCheck& check) {
          check.RequireQuietly(
              HasIdentityQuantisation(info) || (multiplier > 0.0 && multiplier < 1.0),
              "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "
-             "must be > 0.0 and < 1.0");
+             "must be > 0.0 and < 1.0") &&
+         check.InputZeroPointFits<int16_t>(0) && check.InputZeroPointFits<int16_t>(1) &&
+         check.OutputZeroPointFitsByte(0);
 }
 
 }  // namespace
@@ -65,7 +67,6 @@ class Mul : public ElementwiseTemplate {
     }
   }
 
-  // The kernels take the low bits of the zero points.
   void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
     if (HasIdentityQuantisation(op_info)) return;
     const Rescaling output(FirstZeroPoint(op_info.outputs[0]), OutputMultiplier(op_info));

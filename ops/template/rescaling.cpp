@@ -43,8 +43,7 @@ Rescaling::Rescaling(int32_t offset, double real_multiplier) : offset(offset) {
 
 Rescaling RescaleInput(const ZelkOpInfo_V2_0& info, size_t input) {
   const RealMultipliers real(info);
-  const auto zero_point = static_cast<uint32_t>(FirstZeroPoint(info.inputs[input]));
-  return {static_cast<int32_t>(0u - zero_point), input == 0 ? real.input1 : real.input2};
+  return {NegatedZeroPoint(info.inputs[input]), input == 0 ? real.input1 : real.input2};
 }
 
 Rescaling RescaleOutput(const ZelkOpInfo_V2_0& info) {

@@ -1,0 +1,88 @@
+// Tiles of which kernels would compute a part are refused.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using enum TensorDataType;
+using Dims = std::vector<uint32_t>;
+
+constexpr int kAdd = 0;
+constexpr int kMul = 18;
+constexpr int kRelu = 19;
+constexpr int kSoftmax = 25;
+constexpr int kExp = 47;
+constexpr int kLogSoftmax = 50;
+constexpr int kPRelu = 54;
+constexpr int kPow = 78;
+constexpr int kSquaredDifference = 99;
+
+// An operator whose output elements need one of each input. Where it takes a single value, that is
+// input 1.
+struct Elementwise {
+  int opcode;
+  TensorDataType type;
+  size_t inputs = 1;
+  bool merges = true;  // dense dimensions, so that more than four may be few enough
+};
+
+void PrintTo(const Elementwise& c, std::ostream* out) { *out << c.opcode; }
+
+class PartialTilesTest : public testing::TestWithParam<Elementwise> {
+ protected:
+  PartialTilesTest() {
+    const Tensor_V2_0 tensor = MakeTensor(GetParam().type, {2, 8}, 1, 0);
+    std::vector<Tensor_V2_0> inputs(GetParam().inputs, tensor);
+    if (GetParam().opcode == kPow) inputs[1].shape.dims = {1};
+    softmax_.mBeta = log_softmax_.mBeta = 1;
+    softmax_.mAxis = log_softmax_.mAxis = 1;
+    BuiltinOptionsBase* options = nullptr;
+    if (GetParam().opcode == kSoftmax) options = &softmax_;
+    if (GetParam().opcode == kLogSoftmax) options = &log_softmax_;
+    host_.Create(Describe(GetParam().opcode, inputs, {tensor}, options));
+  }
+
+  std::string Generate(const Operand& input, const Operand& output) {
+    Tile tile{std::vector<Operand>(GetParam().inputs, input), {output}};
+    if (GetParam().opcode == kPow) tile.inputs[1] = {kL1, {1}};
+    return host_.Generate(tile);
+  }
+
+  SoftmaxOptions softmax_;
+  LogSoftmaxOptions log_softmax_;
+  Host host_;
+};
+
+TEST_P(PartialTilesTest, AreRefused) {
+  KeptLog log(4);
+  for (const Dims& output : {Dims{1, 8}, Dims{4, 8}}) {
+    EXPECT_EQ(Generate({kL1, {2, 8}}, {kL1, output}), "refused");
+    EXPECT_THAT(log.Take(), testing::HasSubstr("an input tile of 2x8 doesn't fill"));
+  }
+  EXPECT_THAT(Generate({kL1, {2, 8}}, {kL1, {2, 8}}), testing::StartsWith("launch"));
+}
+
+TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
+  if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
+  const Operand dense{kL1, {2, 2, 2, 2, 8}}, uneven{kL1, {2, 2, 2, 2, 8}, {3, 3, 3, 3, 9}};
+  KeptLog log(4);
+  EXPECT_EQ(Generate(uneven, uneven), "refused");
+  EXPECT_THAT(log.Take(), testing::HasSubstr(": no kernel computes a tile of 5 dimensions"));
+  EXPECT_EQ(Generate(dense, dense) != "refused", GetParam().merges);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Operators, PartialTilesTest,
+    testing::Values(Elementwise{kRelu, Int8}, Elementwise{kPow, Float32, 2},
+                    Elementwise{kPRelu, Int8, 2}, Elementwise{kSquaredDifference, Float32, 2},
+                    Elementwise{kSoftmax, Float32}, Elementwise{kLogSoftmax, Float32},
+                    Elementwise{kExp, Float32, 1, false}, Elementwise{kMul, Float32, 2, false},
+                    Elementwise{kAdd, Float32, 2, false}),
+    [](const auto& info) { return "Opcode" + std::to_string(info.param.opcode); });
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
