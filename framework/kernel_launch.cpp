@@ -71,7 +71,7 @@ TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target,
   if (is_new_ && is_empty()) ZELK_LOG(ERROR) << operator_name_ << no_program;
 }
 
-bool TileLaunch::Append(const WorkSize& work, const std::string& job_name) {
+bool TileLaunch::Append(const WorkSize& work, const std::string& job_name, const char* refused) {
   if (const int status = args.TakeStatus()) {
     ZELK_LOG(ERROR) << operator_name_ << "::GenKernels: kernel " << kernel_name_
                     << " can't take an argument, err: " << status;
@@ -79,6 +79,7 @@ bool TileLaunch::Append(const WorkSize& work, const std::string& job_name) {
   }
   const int status = AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events,
                                   target_.events, job_name);
+  if (status != CL_SUCCESS && refused != nullptr) ZELK_LOG(FATAL) << refused << ", err: " << status;
   return WasLaunched(status, operator_name_, is_empty() ? "empty" : kernel_name_);
 }
 

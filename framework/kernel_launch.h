@@ -67,8 +67,9 @@ class TileLaunch {
 
   KernelArgs args;
 
-  // False, after an ERROR line, when the runtime refused the launch or, before, an argument.
-  bool Append(const WorkSize& work, const std::string& job_name);
+  // False, after an ERROR line, when the runtime refused the launch or, before, an argument. With a
+  // text of the operator's own, a refused launch ends the process.
+  bool Append(const WorkSize& work, const std::string& job_name, const char* refused = nullptr);
 
  private:
   TileLaunch(const char* operator_name, const LaunchTarget& target, const char* kernel_name,

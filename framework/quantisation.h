@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "zelk/builtin_options.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -24,6 +25,20 @@ inline int32_t NegatedZeroPoint(const Tensor_V2_0& tensor) {
 inline bool HasQuantisation(const Tensor_V2_0& tensor) {
   return !tensor.quant_params.scale.empty() && !tensor.quant_params.zero_point.empty();
 }
+
+// The values that an 8-bit tensor stores.
+struct StoredRange {
+  int32_t lowest;
+  int32_t highest;
+
+  explicit StoredRange(TensorDataType type)
+      : lowest(type == TensorDataType::UInt8 ? 0 : -128), highest(lowest + 255) {}
+  // Those that a fused activation leaves. It divides in the precision of the scale: float or
+  // double.
+  template <class Real>
+  StoredRange(TensorDataType type, ActivationFunctionType activation, Real scale,
+              int32_t zero_point);
+};
 
 // The largest input magnitude that a fixed-point kernel accepts.
 int CalculateInputRadius(int integer_bits, int left_shift, int total_signed_bits);

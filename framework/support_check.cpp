@@ -79,6 +79,11 @@ bool SupportCheck::InputZeroPointsFitNegated(size_t count) {
   return true;
 }
 
+bool SupportCheck::InputZeroPointFitsByte(size_t i) {
+  return info_.inputs[i].type == TensorDataType::Int8 ? InputZeroPointFits<int8_t>(i)
+                                                      : InputZeroPointFits<uint8_t>(i);
+}
+
 bool SupportCheck::OutputZeroPointFitsByte(size_t i) {
   return info_.outputs[i].type == TensorDataType::Int8 ? OutputZeroPointFits<int8_t>(i)
                                                        : OutputZeroPointFits<uint8_t>(i);

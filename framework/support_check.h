@@ -39,8 +39,8 @@ class SupportCheck {
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
   // last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();
-  // Zero points that kernels take, whole. The inputs' may be taken negated, in 32 bits; the
-  // output's in a byte of its type.
+  // Zero points that kernels take, whole: in a byte of the tensor's type, or the inputs' negated in
+  // 32 bits.
   template <class Argument>
   bool InputZeroPointFits(size_t i) {
     using Limits = std::numeric_limits<Argument>;
@@ -52,11 +52,18 @@ class SupportCheck {
     return ZeroPoint("Output", i, info_.outputs[i], Limits::min(), Limits::max());
   }
   bool InputZeroPointsFitNegated(size_t count);
+  bool InputZeroPointFitsByte(size_t i);
   bool OutputZeroPointFitsByte(size_t i);
   // For operators that divide by the scale.
   bool OutputScaleIsNotZero(size_t i);
   // Output 0 has the shape and rank that the inputs broadcast to, and each input reaches all of it.
   bool BroadcastRule();
+
+  // "Filter height(129) is not between 1 and 128"
+  bool Within(std::string_view what, int32_t value, int32_t lowest, int32_t highest) {
+    return Require(value >= lowest && value <= highest, what, "(", value, ") is not between ",
+                   lowest, " and ", highest);
+  }
 
   // A rule of the operator's own. The pieces make the reason, which is also logged; the quiet form
   // only hands it back.

@@ -162,7 +162,7 @@ bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_vie
   return HaveEqualSize(job.inputs[0], job.outputs[0], name) && FitsFourDimensions(tile.rank, name);
 }
 
-bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name) {
+bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name, size_t constants) {
   const auto fits_rank = [name](const TileTensorInfo_V2_0& operand) {
     return FitsFourDimensions(operand.shape.dims.size(), name);
   };
@@ -171,7 +171,8 @@ bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name)
   };
   return std::all_of(job.inputs.begin(), job.inputs.end(), fits_rank) &&
          std::all_of(job.outputs.begin(), job.outputs.end(), fits_rank) &&
-         std::all_of(job.inputs.begin(), job.inputs.end(), fills_output);
+         std::all_of(job.inputs.begin(), job.inputs.end() - static_cast<std::ptrdiff_t>(constants),
+                     fills_output);
 }
 
 Extents4 InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape.dims, 1)); }

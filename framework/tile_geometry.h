@@ -69,8 +69,10 @@ bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& 
                    std::string_view name);
 // Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name);
-// The same for kernels that take every operand as it is. Inputs that broadcast may be smaller.
-bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name);
+// The same for kernels that take every operand as it is. Inputs that broadcast may be smaller, and
+// constants that the operator added stand last, of any size.
+bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name,
+                size_t constants = 0);
 
 // Four entries as kernels take them: innermost first. Neither order converts to the other, except
 // by the next functions.

@@ -107,11 +107,13 @@ std::string ScalarText(const void* value) {
   return "u" + std::to_string(8 * sizeof number) + " " + std::to_string(number);
 }
 
+// In words of 32 bits; the last may have 16.
 std::string StructureText(const void* value, std::size_t size) {
+  const auto* bytes = static_cast<const unsigned char*>(value);
   std::string words;
   for (std::size_t i = 0; i < size; i += 4) {
-    words += (i ? " " : "") +
-             std::to_string(Read<std::uint32_t>(static_cast<const unsigned char*>(value), i));
+    words += (i ? " " : "") + std::to_string(i + 4 <= size ? Read<std::uint32_t>(bytes, i)
+                                                           : Read<std::uint16_t>(bytes, i));
   }
   return "{" + words + "}";
 }
@@ -129,7 +131,7 @@ Argument MakeArgument(std::size_t size, const void* value) {
     case 8:
       break;
     default:
-      Require(size % 4 == 0, CL_INVALID_ARG_SIZE);
+      Require(size % 2 == 0, CL_INVALID_ARG_SIZE);
       return {StructureText(value, size), nullptr};
   }
   void* handle;

@@ -1,17 +1,17 @@
+// What Add and Sub have for themselves, and what all operators with two inputs on generated kernels
+// do alike; binary_operators_test.cpp compares these.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <limits>
 
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
 
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 using Type = TensorDataType;
@@ -29,30 +29,6 @@ ZelkOpInfo_V2_0 Binary(int opcode, Type type, Dims input1, Dims input2, Dims out
       {MakeTensor(type, std::move(input1), 0.3f, 3), MakeTensor(type, std::move(input2), 0.5f, -2)},
       {MakeTensor(type, std::move(output), 0.8f, 100)});
 }
-
-std::string Words(std::vector<int32_t> values) {
-  std::string text;
-  for (int32_t value : values) text += (text.empty() ? "" : ", ") + Word(value);
-  return text;
-}
-
-// Keeps the log, DEBUG lines included if wanted.
-class LogKeeper {
- public:
-  explicit LogKeeper(const char* level = nullptr) {
-    if (level != nullptr) setenv("VLXNN_LOG_LEVEL", level, 1);
-    zelk_platform::KeepLog(true);
-  }
-  ~LogKeeper() {
-    zelk_platform::KeepLog(false);
-    unsetenv("VLXNN_LOG_LEVEL");
-  }
-  static std::string Take() {
-    std::string text;
-    for (const auto& line : zelk_platform::TakeLog()) text += line.text + "\n";
-    return text;
-  }
-};
 
 TEST(AddSubTest, SupportedDescriptions) {
   const std::string add_multiplier =
@@ -112,141 +88,6 @@ TEST(AddSubTest, SupportedDescriptions) {
   EXPECT_STREQ(reason, "");
 }
 
-struct Variant {
-  int opcode;
-  Type type;
-  const char* word;  // for the type, in names
-  bool broadcasts;
-};
-
-std::string KernelName(const Variant& v) {
-  const bool has_runs = v.type == Type::Int8 || v.type == Type::UInt8;
-  return std::string("_nn_add_") + v.word + (v.broadcasts ? "_true" : "_false") +
-         "_kernel_output_s0" +
-         (v.broadcasts || !has_runs ? "_b_bx___block_id_x_830afc"
-                                    : "___outermost___block_id_x_830afc");
-}
-
-constexpr Variant kVariants[] = {
-    {kAdd, Type::Int8, "int8_t", false},       {kAdd, Type::Int8, "int8_t", true},
-    {kAdd, Type::UInt8, "uint8_t", false},     {kAdd, Type::UInt8, "uint8_t", true},
-    {kAdd, Type::Float16, "float16_t", false}, {kAdd, Type::Float16, "float16_t", true},
-    {kAdd, Type::Float32, "float", false},     {kAdd, Type::Float32, "float", true},
-    {kSub, Type::Int8, "int8_t", false},       {kSub, Type::Int8, "int8_t", true},
-    {kSub, Type::UInt8, "uint8_t", false},     {kSub, Type::UInt8, "uint8_t", true},
-};
-
-TEST(AddSubTest, EveryVariantTakesItsArguments) {
-  const Operand input1{kL1, {2, 3, 4, 300}, {2, 4, 6, 310}, {0, 1, 2, 5}};
-  const Operand dense2{kL1, {2, 3, 4, 300}, {2, 3, 5, 305}, {1, 0, 1, 3}};
-  // Stands still along two dimensions, one of them stored with padding.
-  const Operand repeated2{kL1, {3, 1, 300}, {3, 2, 305}, {0, 0, 3}};
-  const Operand output{kL1, {2, 3, 4, 300}, {2, 3, 4, 320}, {0, 0, 0, 8}};
-
-  const std::string strides1 = Words({1, 310, 1860, 7440}), strides2 = Words({1, 0, 610, 0});
-  const std::string out = Words({300, 4, 3, 2, -8, 0, 0, 0, 320, 1280, 3840});
-  const std::string dense = Words({-5, -2, -1, 0, 310, 1860, 7440}) + ", " +
-                            Words({-3, -1, 0, -1, 305, 1525, 4575}) + ", " + out;
-  const std::string repeated = Words({-5, -2, -1, 0, -3, 0, 0, 0}) + ", " + out;
-  const std::string blocks = Words({43, 5, 4}) + ", u8 1", runs = "u32 1, u8 1, u8 1, u8 0";
-  const std::string scale1 = Words({-3, 1288490240}) + ", u8 1";
-  const std::string scale_out = "u8 100, u32 1342177260, u8 19";
-
-  for (const Variant& v : kVariants) {
-    const std::string scale2 = Words({2, v.opcode == kSub ? -1073741824 : 1073741824}) + ", u8 0";
-    const bool is_quantised = v.type == Type::Int8 || v.type == Type::UInt8;
-    const std::string arguments =
-        is_quantised
-            ? (v.broadcasts
-                   ? scale1 + ", " + strides1 + ", " + scale2 + ", " + strides2 + ", " + scale_out +
-                         ", " + repeated + ", " + blocks
-                   : scale1 + ", " + scale2 + ", " + scale_out + ", " + dense + ", " + runs)
-            : (v.broadcasts ? strides1 + ", " + strides2 + ", " + repeated + ", " + blocks
-                            : dense + ", " + blocks);
-    const std::string name = KernelName(v);
-    const std::string program =
-        v.broadcasts ? name + "_nn_add_" + v.word + "_true_L1_L1_L1_bin" : name + "_L1_bin";
-
-    Host host;
-    host.Create(Binary(v.opcode, v.type, {4, 6, 8, 300},
-                       v.broadcasts ? Dims{6, 1, 300} : Dims{4, 6, 8, 300}, {4, 6, 8, 300}));
-    EXPECT_EQ(host.Generate({.inputs = {input1, v.broadcasts ? repeated2 : dense2},
-                             .outputs = {output},
-                             .id = {0, 1, 1, 0},
-                             .count = {2, 2, 2, 1}}),
-              "launch " + program + ":" + name + " 64x1x1/64x1x1 \"" + name + "_L3_Q3\" after 0\n" +
-                  "  buffer in0+0, buffer in1+0, buffer out0+0, " + arguments + ", local 1\n");
-    EXPECT_EQ(host.events.size(), 1u);
-  }
-}
-
-TEST(AddSubTest, KernelsKnowTheBlocksOfARow) {
-  const struct {
-    Type type;
-    uint32_t length;
-    const char* blocks;
-  } cases[] = {
-      {Type::Int8, 1, "u32 0, u8 1, u8 1, u8 0"},
-      {Type::Int8, 128, "u32 0, u8 1, u8 1, u8 0"},
-      {Type::Int8, 129, "u32 0, u8 1, u8 1, u8 1"},
-      {Type::Int8, 256, "u32 1, u8 0, u8 0, u8 0"},
-      {Type::UInt8, 385, "u32 1, u8 1, u8 1, u8 1"},
-      {Type::UInt8, 1000, "u32 3, u8 1, u8 1, u8 1"},
-      {Type::Float32, 1, "u32 0, u32 1, u32 0, u8 1"},
-      {Type::Float32, 63, "u32 62, u32 1, u32 0, u8 1"},
-      {Type::Float16, 64, "u32 63, u32 1, u32 1, u8 0"},
-      {Type::Float16, 65, "u32 0, u32 2, u32 1, u8 1"},
-  };
-  for (const auto& c : cases) {
-    Host host;
-    host.Create(Binary(kAdd, c.type, {c.length}, {c.length}, {c.length}));
-    const Operand row{kL1, {c.length}};
-    EXPECT_THAT(host.Generate({.inputs = {row, row}, .outputs = {row}}),
-                EndsWith(std::string(", ") + c.blocks + ", local 1\n"))
-        << c.length;
-  }
-}
-
-TEST(AddSubTest, BroadcastKernelsHaveAProgramForEveryPlacement) {
-  for (const Variant& v : kVariants) {
-    if (!v.broadcasts) continue;
-    Host host;
-    host.Create(Binary(v.opcode, v.type, {4, 8}, {8}, {4, 8}));
-    for (MemoryType a : {kL1, kDram}) {
-      for (MemoryType b : {kL1, kL2}) {
-        for (MemoryType c : {kL1, kDram}) {
-          const auto place = [](MemoryType kind) { return kind == kL1 ? "_L1" : "_L2"; };
-          const std::string program = KernelName(v) + "_nn_add_" + v.word + "_true" + place(a) +
-                                      place(b) + place(c) + "_bin";
-          const Tile tile{.inputs = {{a, {2, 8}}, {b, {8}}}, .outputs = {{c, {2, 8}}}};
-          EXPECT_THAT(host.Generate(tile), StartsWith("launch " + program + ":"));
-          EXPECT_THAT(host.Generate(tile), StartsWith("launch " + program + ":"));
-        }
-      }
-    }
-  }
-}
-
-TEST(AddSubTest, PlainKernelsRunInL1Only) {
-  for (const Variant& v : kVariants) {
-    if (v.broadcasts) continue;
-    Host host;
-    host.Create(Binary(v.opcode, v.type, {8}, {8}, {8}));
-    Tile tile{.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}};
-    const std::string launch = host.Generate(tile);
-    EXPECT_THAT(launch, StartsWith("launch " + KernelName(v) + "_L1_bin:"));
-    for (Operand* elsewhere : {&tile.inputs[0], &tile.inputs[1], &tile.outputs[0]}) {
-      elsewhere->kind = kL2;
-      for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(host.Generate(tile), "launch empty_test_bin:empty 1x1x1/1x1x1 after 0\n");
-        EXPECT_EQ(host.events.size(), 1u);
-      }
-      elsewhere->kind = kL1;
-    }
-    EXPECT_EQ(host.Generate(tile), launch);
-  }
-}
-
 TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
   Host host;
   host.Create(Binary(kSub, Type::Int8, {2, 8}, {2, 8}, {2, 8}));
@@ -254,7 +95,7 @@ TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
       .inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}, .id = {1}, .count = {2}};
   const std::string kernel =
       "_nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc";
-  LogKeeper log("1");
+  KeptLog log(1);
   host.Generate(tile);
   const std::string first = log.Take();
   size_t position = 0;
@@ -284,49 +125,6 @@ TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
   }
   host.Generate(tile);
   EXPECT_THAT(log.Take(), HasSubstr("[Halide] " + kernel + "::GenKernels: kernel created before"));
-}
-
-TEST(AddSubTest, TilingFollowsBroadcast) {
-  const struct {
-    int opcode;
-    Dims input1, input2;
-    int fusion, type, format, axis;
-    Dims basic1, basic2;
-  } cases[] = {
-      {kAdd, {1, 40, 20, 8}, {1, 40, 20, 8}, 1, 1, 1, 1, {1, 16, 16, 8}, {1, 16, 16, 8}},
-      {kAdd, {2, 8, 8, 3}, {3}, 0, 1, 1, 1, {2, 1, 1, 3}, {1}},
-      {kAdd, {40, 20, 8}, {40, 20, 8}, 1, 1, 1, 0, {16, 16, 8}, {16, 16, 8}},
-      {kAdd, {40, 20}, {40, 20}, 1, 1, 1, -1, {16, 1}, {16, 1}},
-      {kAdd, {40}, {40}, 1, 1, 1, -1, {1}, {1}},
-      {kSub, {1, 8, 40, 3}, {1, 8, 40, 3}, 1, 1, 2, 2, {1, 8, 16, 1}, {1, 8, 16, 1}},
-      {kSub, {1, 8, 40, 3}, {1, 1, 40, 3}, 0, 0, 2, 2, {1, 8, 1, 1}, {1, 1, 1, 1}},
-      {kSub, {8, 40, 3}, {8, 40, 3}, 1, 1, 2, 1, {8, 16, 1}, {8, 16, 1}},
-      {kSub, {5, 7}, {5, 7}, 1, 1, 2, 0, {5, 1}, {5, 1}},
-      {kSub, {9}, {9}, 1, 1, 2, -1, {1}, {1}},
-      {kAdd,
-       {kDynamicDimension, 8},
-       {kDynamicDimension, 8},
-       1,
-       1,
-       1,
-       -1,
-       {kDynamicDimension, 1},
-       {kDynamicDimension, 1}},
-  };
-  for (const auto& c : cases) {
-    Host host;
-    host.Create(Binary(c.opcode, Type::Int8, c.input1, c.input2, c.input1));
-    EXPECT_EQ(host.GetFusionInfo().type, c.fusion);
-    const TileInfo_V2_0 info = host.GetTileInfo();
-    EXPECT_EQ(info.type, c.type);
-    EXPECT_EQ(info.data_format, c.format);
-    EXPECT_EQ(info.tile_axis, c.axis);
-    ASSERT_EQ(info.basic_tile_shape.size(), 2u);
-    EXPECT_EQ(info.basic_tile_shape[0].dims, c.basic1);
-    EXPECT_EQ(info.basic_tile_shape[1].dims, c.basic2);
-    EXPECT_EQ(host.GetTileInfo().basic_tile_shape.size(), 4u);
-    EXPECT_TRUE(host.RequestInternalMemory({}));
-  }
 }
 
 TEST(AddSubTest, OutputTiles) {
@@ -377,7 +175,7 @@ TEST(AddSubTest, FloatsNeedNoQuantisation) {
   Host host;
   const Tensor_V2_0 row = MakeTensor(Type::Float32, {8});
   host.Create(Describe(kAdd, {row, row}, {row}));
-  LogKeeper log;
+  KeptLog log(3);
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
               StartsWith("launch _nn_add_float_false"));
   EXPECT_EQ(log.Take(), "");
@@ -389,7 +187,7 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
       Host host;
       host.Create(Binary(kAdd, Type::UInt8, {8}, {8}, {8}));
       const Tile tile{.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kind, {8}}}};
-      LogKeeper log;
+      KeptLog log(3);
       zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", status);
       EXPECT_EQ(host.Generate(tile), "refused");
       EXPECT_TRUE(host.events.empty());
@@ -409,7 +207,7 @@ TEST(AddSubTest, MissingOperandsAreReported) {
   Host host;
   host.Create(Binary(kSub, Type::Int8, {8}, {8}, {8}));
   const Operand row{kL1, {8}};
-  LogKeeper log;
+  KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {row}, .outputs = {row}}), "refused");
   EXPECT_EQ(log.Take(), "ERROR: Sub: the tile job has 1 inputs and 1 outputs, not 2 and 1\n");
   EXPECT_EQ(host.Generate({.inputs = {row, row}, .outputs = {}}), "refused");
@@ -420,7 +218,7 @@ TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
   Host host;
   const Tensor_V2_0 row = Int8({8}), bare = MakeTensor(Type::Int8, {8});
   host.Create(Describe(kAdd, {row, bare}, {row}));
-  LogKeeper log;
+  KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
             "refused");
   EXPECT_EQ(log.Take(), "ERROR: Add::GenKernels: Input 1 has no scale or no zero point\n");

@@ -20,6 +20,10 @@ std::string TextOf(const Printed& printed) {
   return text.str();
 }
 
+// Checks that a hundred classes repeat, compiled once.
+void Expect(bool holds, const char* what) { EXPECT_TRUE(holds) << what; }
+void ExpectCode(int32_t code, int32_t expected) { EXPECT_EQ(code, expected); }
+
 template <class Visitor>
 void ForEachClass(Visitor visit) {
   for (int32_t code = -1; code < 20100; ++code) VisitOptionsClass(code, visit);
@@ -281,22 +285,23 @@ TEST_F(OptionBufferTest, EveryClassHasItsWireFormAndComesBack) {
       unsigned char* buffer = Write(options);
 
       const RawTable root = RawTable::Root(buffer);
-      EXPECT_EQ(root.Get<uint8_t>(14), kCode < 20000 ? kCode : kCode - 20000 + 116);
+      ExpectCode(root.Get<uint8_t>(14), kCode < 20000 ? kCode : kCode - 20000 + 116);
       const std::string form = WireForm(kCode);
       size_t field = form.find_first_not_of('.');
       ForEachMember<Options>([&](const auto& member) {
-        ASSERT_LT(field, form.size());
+        Expect(field < form.size(), member.name);
+        if (field >= form.size()) return;
         ExpectField(root.Table(16), 4 + 2 * field, form[field], options.*member.pointer);
         ++field;
       });
 
       const ZelkOpInfo_V2_0 decoded = serializer_.DeserializeZelkOpInfo(buffer);
-      ASSERT_NE(decoded.option, nullptr);
-      EXPECT_EQ(decoded.option->mOptionsType, kCode);
+      Expect(decoded.option != nullptr, "decoded options");
+      if (decoded.option == nullptr) return;
+      ExpectCode(decoded.option->mOptionsType, kCode);
       ForEachMember<Options>([&](const auto& member) {
-        EXPECT_TRUE(static_cast<Options*>(decoded.option)->*member.pointer ==
-                    options.*member.pointer)
-            << member.name;
+        Expect(static_cast<Options*>(decoded.option)->*member.pointer == options.*member.pointer,
+               member.name);
       });
     }
   });
@@ -309,7 +314,8 @@ TEST_F(OptionBufferTest, MissingFieldsReadAsTheTablesDefaultsNotTheClasss) {
     SCOPED_TRACE(kCode);
     const auto* options =
         static_cast<Options*>(ReadWithoutTable(kCode < 20000 ? kCode : kCode - 20000 + 116));
-    ASSERT_NE(options, nullptr);
+    Expect(options != nullptr, "options without a table");
+    if (options == nullptr) return;
     const std::string form = WireForm(kCode);
     size_t field = form.find_first_not_of('.');
     ForEachMember<Options>([&]<class Type>(const OptionMember<Options, Type>& member) {
@@ -318,7 +324,7 @@ TEST_F(OptionBufferTest, MissingFieldsReadAsTheTablesDefaultsNotTheClasss) {
         const bool set = form[field] == 'I' || form[field] == 'B';
         expected = static_cast<Type>(!set ? 0 : std::is_same_v<Type, TensorType> ? 2 : 1);
       }
-      EXPECT_TRUE(options->*member.pointer == expected) << member.name;
+      Expect(options->*member.pointer == expected, member.name);
       ++field;
     });
   });
@@ -365,14 +371,14 @@ TEST(BuiltinOptionsTest, ClearFreesTheListsForAllCopiesAndDoesNoHarmTwice) {
     const ZelkOpInfo_V2_0 copy = info;
     copy.Clear();
     info.Clear();
-    EXPECT_EQ(info.option, &options);
+    Expect(info.option == &options, "the options stay");
     ForEachMember<Options>([&]<class Type>(const OptionMember<Options, Type>& member) {
       if constexpr (std::is_same_v<Type, Padding>) {
-        EXPECT_EQ((options.*member.pointer).pad_size.capacity(), 0u) << member.name;
+        Expect((options.*member.pointer).pad_size.capacity() == 0, member.name);
       } else if constexpr (std::is_class_v<Type>) {
-        EXPECT_EQ((options.*member.pointer).capacity(), 0u) << member.name;
+        Expect((options.*member.pointer).capacity() == 0, member.name);
       } else {
-        EXPECT_FALSE(options.*member.pointer == Type{}) << member.name;
+        Expect(options.*member.pointer != Type{}, member.name);
       }
     });
   });

@@ -211,6 +211,7 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
 
 void* Host::AddProprietaryConstTensor(uint32_t layer_id, int32_t size, std::string name) {
   EXPECT_EQ(layer_id, kLayer);
+  constant_requests += name + " " + std::to_string(size) + "\n";
   if (!gives_constants) return nullptr;
   return constants.insert_or_assign(name, std::vector<unsigned char>(size)).first->second.data();
 }

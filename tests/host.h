@@ -110,6 +110,7 @@ class Host : private HostMemoryInterface {
   std::string requests;         // a line for each internal memory: "name kind size"
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
+  std::string constant_requests;  // a line for each in the order of adding: "name size"
 
  private:
   struct Memory {

@@ -19,6 +19,7 @@ constexpr int kExp = 47;
 constexpr int kLogSoftmax = 50;
 constexpr int kPRelu = 54;
 constexpr int kPow = 78;
+constexpr int kLogicalNot = 87;
 constexpr int kSquaredDifference = 99;
 
 // An operator whose output elements need one of each input. Where it takes a single value, that is
@@ -81,7 +82,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Elementwise{kPRelu, Int8, 2}, Elementwise{kSquaredDifference, Float32, 2},
                     Elementwise{kSoftmax, Float32}, Elementwise{kLogSoftmax, Float32},
                     Elementwise{kExp, Float32, 1, false}, Elementwise{kMul, Float32, 2, false},
-                    Elementwise{kAdd, Float32, 2, false}),
+                    Elementwise{kAdd, Float32, 2, false}, Elementwise{kLogicalNot, Bool, 1, false}),
     [](const auto& info) { return "Opcode" + std::to_string(info.param.opcode); });
 
 }  // namespace

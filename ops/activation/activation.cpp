@@ -164,17 +164,13 @@ void Activation::Initialize() {
 }
 
 void Activation::SetReluBounds() {
-  const bool is_unsigned = op_info.inputs[0].type == TensorDataType::UInt8;
-  const double type_lowest = is_unsigned ? 0 : -128;
-  const double type_highest = is_unsigned ? 255 : 127;
-  const auto quantised = [&](double value) {
-    const double result = std::round(value / output_scale_) + FirstZeroPoint(op_info.outputs[0]);
-    return std::fmin(std::fmax(result, type_lowest), type_highest);
-  };
-  const auto byte = [](double value) { return static_cast<uint8_t>(static_cast<int32_t>(value)); };
-  relu_lowest_ = byte(quantised(op_info.opcode == kReluN1To1 ? -1 : 0));
-  relu_highest_ =
-      byte(op_info.opcode == kRelu ? type_highest : quantised(op_info.opcode == kRelu6 ? 6 : 1));
+  ActivationFunctionType function = ActivationFunctionType::RELU;
+  if (op_info.opcode == kReluN1To1) function = ActivationFunctionType::RELU_N1_TO_1;
+  if (op_info.opcode == kRelu6) function = ActivationFunctionType::RELU6;
+  const StoredRange range(op_info.inputs[0].type, function, double{output_scale_},
+                          FirstZeroPoint(op_info.outputs[0]));
+  relu_lowest_ = static_cast<uint8_t>(range.lowest);
+  relu_highest_ = static_cast<uint8_t>(range.highest);
 }
 
 void Activation::SetTanhMultiplier() {

@@ -65,37 +65,7 @@ FusionInfo_V2_0& BinaryOperatorBase::GetFusionInfo() {
 
 TileInfo_V2_0& BinaryOperatorBase::GetTileInfo() {
   ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetTileInfo:";
-  const TileProposal& proposal = table_.tile;
-  tile_info.type = proposal.plain_when_broadcast && broadcasts_ ? kPlainTiles : kBasicTiles;
-  tile_info.data_format = proposal.data_format;
-  for (const Tensor_V2_0& input : op_info.inputs) {
-    if (!table_.input_types.Has(input.type)) {
-      ZELK_LOG(FATAL) << "Unspecified prefer size for current model: opinfo=" << op_info;
-    }
-  }
-
-  // A tensor with fewer dimensions has the last of these axes.
-  const std::array<int32_t, 4> axes =
-      proposal.data_format == kChannelsLast ? std::array{0, 2, 3, 1} : std::array{0, 1, 2, 3};
-  for (size_t i = 0; i < op_info.inputs.size(); ++i) {
-    Shape_V2_0 basic = op_info.inputs[i].shape;
-    const size_t rank = basic.dims.size();
-    if (rank < 1 || rank > 4) ZELK_LOG(FATAL) << "Unsupported input dimension: " << op_info;
-    const size_t missing = 4 - rank;
-    if (i == 0) {
-      const auto cut = std::find(axes.begin(), axes.end(), proposal.axis) - axes.begin();
-      tile_info.tile_axis = std::max(static_cast<int32_t>(cut - static_cast<int>(missing)), -1);
-    }
-    for (size_t d = 0; d < rank; ++d) {
-      if (rank > 2 && axes[d + missing] < 2 && !proposal.cuts_every_axis) continue;
-      const int32_t largest =
-          broadcasts_ ? 1 : proposal.largest[proposal.aligns_to_first ? d : d + missing];
-      basic.dims[d] = static_cast<uint32_t>(std::min(static_cast<int32_t>(basic.dims[d]), largest));
-    }
-    ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetTileInfo: Basic Shape of input " << i
-                    << " is " << basic;
-    tile_info.basic_tile_shape.push_back(std::move(basic));
-  }
+  ProposeTiles(table_.tile, table_.name, table_.input_types, op_info, broadcasts_, tile_info);
   return tile_info;
 }
 

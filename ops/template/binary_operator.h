@@ -34,6 +34,7 @@
 #include "framework/data_type.h"
 #include "ops/template/binary_support_check.h"
 #include "ops/template/generated_arguments.h"
+#include "ops/template/tile_proposal.h"
 #include "zelk/op_base.h"
 
 namespace brivon::zelk::ops {
@@ -43,19 +44,6 @@ struct BinaryVariant {
   bool broadcasts;
   GeneratedKernel kernel;
   OutputBlocks blocks;
-};
-
-// What an operator proposes to a host that cuts it into tiles. Axes are those of a four-dimensional
-// tensor with the channels first; axis 1 moves to the end where the data format puts them last.
-struct TileProposal {
-  DataFormat data_format = kChannelsLast;
-  int32_t axis = 2;  // to cut along
-  // The largest tile along each dimension, aligned to the last; all 1 when the inputs broadcast.
-  // Axes 0 and 1 stay whole where a tensor has more than two dimensions.
-  std::array<int32_t, 4> largest = {1, 1, 1, 1};
-  bool aligns_to_first = false;
-  bool cuts_every_axis = false;
-  bool plain_when_broadcast = false;
 };
 
 struct BinaryOperatorTable {

@@ -2,13 +2,64 @@
 
 #include <cmath>
 
+#include "framework/tile_geometry.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
+namespace {
+
+// False where both scales are 0, or one is no number itself.
+bool CanMeet(const RealMultipliers& real) {
+  return !std::isnan(real.input1) && !std::isnan(real.input2);
+}
+
+bool Fits(uint32_t a, uint32_t b) {
+  return a == b || a == kDynamicDimension || b == kDynamicDimension;
+}
+
+}  // namespace
 
 bool BinarySupportCheck::Shapes() {
   return HalideCommon::IsBroadcast(info_) || (SameShape(0, 0) && SameShape(1, 0));
+}
+
+bool BinarySupportCheck::ShapesMeet() {
+  const auto input1 = FourEntries(info_.inputs[0].shape.dims, 1);
+  const auto input2 = FourEntries(info_.inputs[1].shape.dims, 1);
+  const auto output = FourEntries(info_.outputs[0].shape.dims, 1);
+  for (size_t d = 0; d < 4; ++d) {
+    // A single element repeats as often as the other input needs it.
+    const uint32_t size1 = input1[d] == 1 ? input2[d] : input1[d];
+    const uint32_t size2 = input2[d] == 1 ? input1[d] : input2[d];
+    if (!Require(Fits(size1, size2), "Input shape does not follow the rule of brroadcast!") ||
+        !Require(Fits(size1, output[d]) && Fits(size2, output[d]),
+                 "Output shape does not follow the rule of brroadcast!")) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool BinarySupportCheck::InputScales() {
+  return !kQuantised8Bit.Has(info_.inputs[0].type) ||
+         (EightBitOperandsAreQuantised() &&
+          Require(CanMeet(RealMultipliers(info_)), "Input scales can't be brought together") &&
+          InputZeroPointsFitNegated(2));
+}
+
+bool BinarySupportCheck::SingleQuantisation() {
+  const QuantParams_V2_0& first = info_.inputs[0].quant_params;
+  bool is_single = true, is_shared = true;
+  for (const auto* operands : {&info_.inputs, &info_.outputs}) {
+    for (const Tensor_V2_0& operand : *operands) {
+      if (!kQuantised8Bit.Has(operand.type)) continue;
+      const QuantParams_V2_0& own = operand.quant_params;
+      is_single = is_single && own.scale.size() <= 1 && own.zero_point.size() <= 1;
+      is_shared = is_shared && own.scale == first.scale && own.zero_point == first.zero_point;
+    }
+  }
+  return Require(is_single || is_shared, "Not support per channel quant");
 }
 
 bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
@@ -16,9 +67,7 @@ bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
   if (!EightBitOperandsAreQuantised()) return false;
   const RealMultipliers real(info_);
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
-  return RequireQuietly(real.output > 0 && real.output < 1 && !std::isnan(real.input1) &&
-                            !std::isnan(real.input2),
-                        reason) &&
+  return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason) &&
          InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
 }
 

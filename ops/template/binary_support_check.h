@@ -24,11 +24,19 @@ class BinarySupportCheck : public SupportCheck {
   bool Dimensions() { return InputDimensions(0) && InputDimensions(1) && OutputDimensions(0); }
   // The inputs broadcast against each other, or both have the output's shape.
   bool Shapes();
+  // No kernel reads outside of an input: counted from the last dimension, the inputs are equal or
+  // one of them is 1, and the output is the larger. A dynamic dimension fits any.
+  bool ShapesMeet();
   // An operator with 8-bit operands has scales that the kernels can bring together, and zero points
-  // that fit their arguments. The strict form
-  // also turns away, without a reason, an input multiplier of 1 or more.
+  // that fit their arguments. The strict form also turns away, without a reason, an input
+  // multiplier of 1 or more.
   bool Multipliers(const char* reason) { return FitMultipliers(reason, false); }
   bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }
+  // The same for inputs whose output isn't quantised.
+  bool InputScales();
+  // Kernels know one scale and one zero point of an 8-bit operand. It may have more where all these
+  // operands share them: which of two stored values is the larger then depends on neither.
+  bool SingleQuantisation();
 
  private:
   bool FitMultipliers(const char* reason, bool is_strict);

@@ -30,18 +30,22 @@ const char* ProgramWord(const MappedMemory& memory) {
 }
 
 // One word for operands that share a memory, otherwise a word for each, as in "l1_l1_dram". Most
-// mixtures have no program.
+// mixtures have no program, and none has one that reads constants outside L1.
 std::string PlacementWords(const MappedTile& tile) {
   const auto is_shared = [&](const MappedMemory& memory) {
     return memory.kind() == tile.inputs[0].kind();
   };
   std::string words = ProgramWord(tile.inputs[0]);
-  if (std::all_of(tile.inputs.begin(), tile.inputs.end(), is_shared) &&
-      std::all_of(tile.outputs.begin(), tile.outputs.end(), is_shared)) {
-    return words;
+  if (!std::all_of(tile.inputs.begin(), tile.inputs.end(), is_shared) ||
+      !std::all_of(tile.outputs.begin(), tile.outputs.end(), is_shared)) {
+    for (size_t i = 1; i < tile.inputs.size(); ++i) {
+      words.append("_") += ProgramWord(tile.inputs[i]);
+    }
+    for (const MappedMemory& output : tile.outputs) words.append("_") += ProgramWord(output);
   }
-  for (size_t i = 1; i < tile.inputs.size(); ++i) words.append("_") += ProgramWord(tile.inputs[i]);
-  for (const MappedMemory& output : tile.outputs) words.append("_") += ProgramWord(output);
+  for (const MappedMemory& constant : tile.constants) {
+    if (!constant.InL1()) words.append("_constant_in_") += ProgramWord(constant);
+  }
   return words;
 }
 
@@ -72,8 +76,9 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
                     << ": no kernel serves the operator: " << refusal_;
     return false;
   }
-  if (!HasOperands(job, op_info.inputs.size(), op_info.outputs.size(), kernel_name_) ||
-      !FitsKernel(job, is_broadcast_, kernel_name_)) {
+  if (!HasOperands(job, op_info.inputs.size() + ConstantCount(), op_info.outputs.size(),
+                   kernel_name_) ||
+      !FitsKernel(job, is_broadcast_, kernel_name_, ConstantCount())) {
     return false;
   }
 
@@ -122,7 +127,11 @@ MappedTile ElementwiseTemplate::Map(const TileJob_V2_0& job) const {
     }
     return memories;
   };
-  return {job, map(job.inputs, op_info.inputs), map(job.outputs, op_info.outputs)};
+  MappedTile tile{job, map(job.inputs, op_info.inputs), map(job.outputs, op_info.outputs), {}};
+  for (size_t i = 0; i < ConstantCount(); ++i) {
+    tile.constants.emplace_back(MemoryInterface(), job.inputs[op_info.inputs.size() + i].memhdl);
+  }
+  return tile;
 }
 
 std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
@@ -150,6 +159,7 @@ OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinf
   Placement placement;
   for (const MappedMemory& input : tile.inputs) placement.Add(input);
   for (const MappedMemory& output : tile.outputs) placement.Add(output);
+  for (const MappedMemory& constant : tile.constants) placement.Add(constant);
   OperatorKernel& kernel = kernels_[{is_padded, placement}];
   if (kernel.kernel() != nullptr) {
     ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()

@@ -40,7 +40,12 @@ ElementwiseTemplate::ElementwiseTemplate(const ZelkOpInfo_V2_0& info, MemDelegat
 
 void ElementwiseTemplate::Initialize() {
   ZELK_LOG(DEBUG) << op_info.custom_opname << "::Initialize: " << op_info;
-  CustomInitialize();
+  if (is_supported_) CustomInitialize();
+}
+
+void ElementwiseTemplate::Refuse(std::string reason) {
+  refusal_ = std::move(reason);
+  is_supported_ = false;
 }
 
 FusionInfo_V2_0& ElementwiseTemplate::GetFusionInfo() {

@@ -20,6 +20,7 @@ struct MappedTile {
   const TileJob_V2_0& job;
   std::vector<MappedMemory> inputs;
   std::vector<MappedMemory> outputs;
+  std::vector<MappedMemory> constants;  // that the operator added to its layer
 };
 
 class ElementwiseTemplate : public ZelkOpBase {
@@ -39,9 +40,17 @@ class ElementwiseTemplate : public ZelkOpBase {
   ElementwiseTemplate(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
                       const char* kernel_name, SupportFunction is_supported);
 
-  virtual void CustomInitialize() {}
+  // From now on no tile is generated, and each logs the reason.
+  void Refuse(std::string reason);
 
-  // The following are only called for a supported description and a tile with all its operands.
+  // The following are only called for a supported description.
+
+  virtual void CustomInitialize() {}
+  // How many constants the operator adds when it is initialised. A tile brings them as further
+  // inputs, in the order of adding, and programs read them from L1 alone.
+  virtual size_t ConstantCount() const { return 0; }
+
+  // The following are only called for a tile with all its operands, too.
 
   // Which of the operator's programs serves the description: "i8_requant". Broadcast and placement
   // follow in the program's name.
@@ -66,8 +75,8 @@ class ElementwiseTemplate : public ZelkOpBase {
 
   const std::string kernel_name_;
   const bool is_broadcast_;
-  std::string refusal_;  // why the description isn't supported
-  const bool is_supported_;
+  std::string refusal_;  // why no tile is generated
+  bool is_supported_;
   std::map<std::pair<bool, Placement>, OperatorKernel> kernels_;  // by whether a tile is padded
 };
 

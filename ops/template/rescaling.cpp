@@ -50,6 +50,19 @@ Rescaling RescaleOutput(const ZelkOpInfo_V2_0& info) {
   return {FirstZeroPoint(info.outputs[0]), RealMultipliers(info).output};
 }
 
+double ShiftedMultiplier(const ZelkOpInfo_V2_0& info) {
+  return FirstScale(info.inputs[0]) / (double{FirstScale(info.outputs[0])} * 1048576);
+}
+
+QuantParms::QuantParms(const ZelkOpInfo_V2_0& info)
+    : inputZeroPt(static_cast<int16_t>(FirstZeroPoint(info.inputs[0]))),
+      outputZeroPt(static_cast<int16_t>(FirstZeroPoint(info.outputs[0]))) {
+  int multiplier = 0, exponent = 0;
+  HalideCommon::QuantizeMultiplier(ShiftedMultiplier(info), &multiplier, &exponent);
+  outputMultiplier = multiplier;
+  outputShift = static_cast<int8_t>(-exponent);
+}
+
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
   AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
                RescaleInput(info, 0), args);

@@ -34,6 +34,21 @@ Rescaling RescaleInput(const ZelkOpInfo_V2_0& info, size_t input);
 // Brings their result to the scale of output 0.
 Rescaling RescaleOutput(const ZelkOpInfo_V2_0& info);
 
+// From the scale of input 0 to that of output 0, for values that stand 20 bits to the left.
+double ShiftedMultiplier(const ZelkOpInfo_V2_0& info);
+
+// The same with both zero points, for kernels that take one record.
+struct [[gnu::packed]] QuantParms {
+  int16_t inputZeroPt;
+  int16_t outputZeroPt;
+  int32_t outputMultiplier;
+  int8_t outputShift;  // to the right
+  int8_t left_shift = 20;
+
+  explicit QuantParms(const ZelkOpInfo_V2_0& info);
+};
+static_assert(sizeof(QuantParms) == 10);
+
 // The arguments of kernels on the elementwise template.
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
 void AddOutputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args);

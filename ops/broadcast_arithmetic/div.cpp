@@ -1,0 +1,33 @@
+#include "framework/registration.h"
+#include "ops/template/binary_operator.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr TypeSet kTypes{TensorDataType::Float16};
+
+constexpr char kKernel[] = "_kernel_output_s0__0_bx___block_id_xda39a3ee5e6b4b0d3255";
+constexpr BinaryVariant kVariants[] = {
+    {TensorDataType::Float16, true, {kKernel, "div_true"}, {.names = {"_t23__0", "_t18"}}},
+    {TensorDataType::Float16,
+     false,
+     {.name = kKernel, .tag = "div_false", .empty_kernel_stands_in = true},
+     {.names = {"_t33__0", "_t20"}}},
+};
+
+constexpr BinaryOperatorTable kDiv{
+    .name = "Div",
+    .input_types = kTypes,
+    .is_supported =
+        [](BinarySupportCheck& check) {
+          return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+                 check.Dimensions() && check.Shapes() && check.ShapesMeet();
+        },
+    .variants = kVariants,
+    .tile = {.cuts_every_axis = true},
+};
+
+const ZelkOpRegistry<BinaryOperator<kDiv>> registry(BuiltinOperator::DIV);
+
+}  // namespace
+}  // namespace brivon::zelk::ops

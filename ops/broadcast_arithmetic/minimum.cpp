@@ -1,0 +1,41 @@
+#include "framework/registration.h"
+#include "ops/broadcast_arithmetic/extremum.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr BinaryVariant kVariants[] = {
+    {TensorDataType::Int8,
+     true,
+     {"_kernel_nn_Min_int8_t_true_output_s0_b_bx___block_id_x_921c36", "nn_Min_int8_t_true"},
+     kExtremumBlocks},
+    {TensorDataType::Int8,
+     false,
+     {"_kernel_nn_Min_int8_t_false_output_s0___outermost___block_id_x_921c36",
+      "nn_Min_int8_t_false"},
+     kExtremumRuns},
+    {TensorDataType::UInt8,
+     true,
+     {"_kernel_nn_Min_uint8_t_true_output_s0_b_bx___block_id_x_921c36", "nn_Min_uint8_t_true"},
+     kExtremumBlocks},
+    {TensorDataType::UInt8,
+     false,
+     {"_kernel_nn_Min_uint8_t_false_output_s0___outermost___block_id_x_921c36",
+      "nn_Min_uint8_t_false"},
+     kExtremumRuns},
+};
+
+constexpr BinaryOperatorTable kMinimum{
+    .name = "Minimum",
+    .input_types = kQuantised8Bit,
+    .is_supported = HasExtremum,
+    .variants = kVariants,
+    .tile = {.largest = {1, 16, 16, 1}},
+    .logs_values_last = true,
+    .options = " -g ",
+};
+
+const ZelkOpRegistry<BinaryOperator<kMinimum>> registry(BuiltinOperator::MINIMUM);
+
+}  // namespace
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,53 @@
+// Converts the stored values of a tensor to another element type; quantisation plays no part.
+#include "framework/option_text.h"
+#include "framework/registration.h"
+#include "framework/support_check.h"
+#include "ops/template/elementwise_template.h"
+
+namespace brivon::zelk::ops {
+
+class Cast : public ElementwiseTemplate {
+ public:
+  Cast(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_cast", IsSupported) {}
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    constexpr TypeSet kInputTypes{
+        TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
+        TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
+        TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
+    constexpr TypeSet kOutputTypes{TensorDataType::Bool,    TensorDataType::Int8,
+                                   TensorDataType::Int16,   TensorDataType::Int32,
+                                   TensorDataType::UInt8,   TensorDataType::UInt16,
+                                   TensorDataType::UInt32,  TensorDataType::Float16,
+                                   TensorDataType::Float32, TensorDataType::Bfloat16};
+    ZELK_LOG(DEBUG) << "Cast::IsSupported: opinfo=" << info;
+    reason.clear();
+    SupportCheck check(info, reason);
+    return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
+           check.OutputRank(0) && check.InputType(0, kInputTypes) &&
+           check.OutputType(0, kOutputTypes) && check.InputDimensions(0) &&
+           check.OutputDimensions(0) && check.SameShape(0, 0);
+  }
+
+ private:
+  std::string ProgramVariant() const override {
+    const TensorDataType from = op_info.inputs[0].type, to = op_info.outputs[0].type;
+    return TensorTypeToProgramWord(from) + (from == to ? "" : TensorTypeToProgramWord(to));
+  }
+
+  void AddExtraFlags(const MappedTile&, std::string& buildOptions) const override {
+    const TensorDataType from = op_info.inputs[0].type, to = op_info.outputs[0].type;
+    if (to == TensorDataType::Bfloat16) {
+      buildOptions += " -DTO_BF16 ";
+    } else if (from == to) {
+      buildOptions += " -DSAME_TYPE ";
+    } else {
+      buildOptions += " -D" + TypeOptionWord(from) + "_TO_" + TypeOptionWord(to) + " ";
+    }
+  }
+};
+
+static const ZelkOpRegistry<Cast> registration(BuiltinOperator::CAST);
+
+}  // namespace brivon::zelk::ops

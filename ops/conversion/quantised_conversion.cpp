@@ -1,0 +1,104 @@
+#include "ops/conversion/quantised_conversion.h"
+
+#include <algorithm>
+
+#include "framework/option_text.h"
+#include "framework/support_check.h"
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+const Tensor_V2_0& QuantisedTensor(const ZelkOpInfo_V2_0& info) {
+  return kQuantisedIntegers.Has(info.inputs[0].type) ? info.inputs[0] : info.outputs[0];
+}
+
+bool HasSharedValues(const QuantParams_V2_0& quantisation) {
+  return quantisation.zero_point.size() == 1 && quantisation.scale.size() == 1;
+}
+
+bool CheckQuantisation(const Tensor_V2_0& tensor, SupportCheck& check) {
+  const QuantParams_V2_0& quantisation = tensor.quant_params;
+  if (!quantisation.per_channel_quant && HasSharedValues(quantisation)) return true;
+  const size_t channels = tensor.shape.dims.back();
+  const size_t zero_points = quantisation.zero_point.size(), scales = quantisation.scale.size();
+  const auto fits = [channels](size_t count) { return count == 1 || count == channels; };
+  return check.RequireQuietly(zero_points == channels || scales == channels,
+                              "size of zero points and scales in Per-channel dequantization"
+                              "must be same size as lenth of channel") &&
+         check.Require(fits(zero_points) && fits(scales), zero_points, " zero points and ", scales,
+                       " scales don't fit ", channels, " channels");
+}
+
+}  // namespace
+
+QuantisedConversion::QuantisedConversion(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
+                                         const char* kernel_name, SupportFunction is_supported,
+                                         const ConstantNames& constant_names)
+    : ElementwiseTemplate(info, std::move(delegate), kernel_name, is_supported),
+      constant_names_(constant_names) {}
+
+bool QuantisedConversion::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason,
+                                      TypeSet input_types, TypeSet output_types,
+                                      const char* no_program_for_types) {
+  const auto is_16bit = [](const Tensor_V2_0& tensor) { return ElementSize(tensor.type) == 2; };
+  SupportCheck check(info, reason);
+  return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
+         check.InputType(0, input_types) && check.OutputType(0, output_types) &&
+         check.RequireQuietly(!is_16bit(info.inputs[0]) || !is_16bit(info.outputs[0]),
+                              no_program_for_types) &&
+         check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0) &&
+         CheckQuantisation(QuantisedTensor(info), check);
+}
+
+bool QuantisedConversion::is_per_channel() const {
+  return !HasSharedValues(QuantisedTensor(op_info).quant_params);
+}
+
+void QuantisedConversion::CustomInitialize() {
+  if (!is_per_channel()) return;
+  ZELK_LOG(DEBUG) << op_info.custom_opname << "::CustomInitialize: " << op_info;
+  const std::vector<int32_t>& zero_points = QuantisedTensor(op_info).quant_params.zero_point;
+  const std::vector<float>& scales = QuantisedTensor(op_info).quant_params.scale;
+  // A kernel reads 64 neighbouring channels at once, and goes on with the first after the last.
+  const size_t count = std::max(zero_points.size(), scales.size()) + 63;
+  const auto add_constant = [&](const char* name) -> void* {
+    if (MemoryInterface() == nullptr) return nullptr;
+    return MemoryInterface()->AddProprietaryConstTensor(mem_delegate->layer_id,
+                                                        static_cast<int32_t>(count * sizeof(int32_t)), name);
+  };
+  auto* const zero_point_vector = static_cast<int32_t*>(add_constant(constant_names_.zero_points));
+  auto* const scale_vector = static_cast<float*>(add_constant(constant_names_.scales));
+  if (zero_point_vector == nullptr || scale_vector == nullptr) {
+    return Refuse("the host has no room for the scales and zero points of its channels");
+  }
+  for (size_t i = 0; i < count; ++i) {
+    zero_point_vector[i] = zero_points[i % zero_points.size()];
+    scale_vector[i] = scales[i % scales.size()];
+  }
+}
+
+std::string QuantisedConversion::ProgramVariant() const {
+  return (is_per_channel() ? "per_channel_" : "") +
+         TensorTypeToProgramWord(op_info.inputs[0].type) +
+         TensorTypeToProgramWord(op_info.outputs[0].type);
+}
+
+void QuantisedConversion::AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const {
+  if (!is_per_channel()) return;
+  const MemoryType zero_points = tile.constants[0].kind(), scales = tile.constants[1].kind();
+  buildOptions += std::string(" -DIS_PER_CHANNEL") +
+                  " -DI_ZERO_POINT_VECTOR_ADDR_SPACE=" + AddressSpace(zero_points) +
+                  " -DF_SCALE_VECTOR_ADDR_SPACE=" + AddressSpace(scales) +
+                  UniPointerOption("ZERO_POINT_VECTOR_PTR", zero_points, "int") +
+                  UniPointerOption("SCALE_VECTOR_PTR", scales, "float");
+}
+
+void QuantisedConversion::SetExtraArgs(const MappedTile& tile, RequiredArgs& args) const {
+  if (!is_per_channel()) return AddSharedValues(args);
+  args.AddBuffer("ZeroPointVectorMemObj", tile.constants[0]);
+  args.AddBuffer("ScaleVectorMemObj", tile.constants[1]);
+  args.Add("ui_offset", LinearOffset(tile.job.inputs[0]));
+}
+
+}  // namespace brivon::zelk::ops

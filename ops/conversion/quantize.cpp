@@ -1,0 +1,39 @@
+// Turns floats into quantised integers.
+#include "framework/option_text.h"
+#include "framework/quantisation.h"
+#include "framework/registration.h"
+#include "ops/conversion/quantised_conversion.h"
+
+namespace brivon::zelk::ops {
+
+class Quantize : public QuantisedConversion {
+ public:
+  Quantize(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
+      : QuantisedConversion(info, std::move(delegate), "vlxapi_tile_quantize", IsSupported,
+                            {"i_dst_zero_point_vector", "f_dst_scale_vector"}) {}
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    return QuantisedConversion::IsSupported(info, reason, kFloats, kQuantisedIntegers,
+                                            "Float16 input cannot support casting to Int16/UInt16");
+  }
+
+ private:
+  std::string ProgramVariant() const override {
+    return QuantisedConversion::ProgramVariant() + "_high_precision";
+  }
+
+  void AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const override {
+    QuantisedConversion::AddExtraFlags(tile, buildOptions);
+    buildOptions += " -DTYPE_" + TypeOptionWord(op_info.inputs[0].type) + "_TO_" +
+                    TypeOptionWord(op_info.outputs[0].type);
+  }
+
+  void AddSharedValues(RequiredArgs& args) const override {
+    args.Add("f_dst_scale", FirstScale(op_info.outputs[0]));
+    args.Add("i_dst_zero_point", FirstZeroPoint(op_info.outputs[0]));
+  }
+};
+
+static const ZelkOpRegistry<Quantize> registration(BuiltinOperator::QUANTIZE);
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,141 @@
+#include "ops/reduction/pooling.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+
+std::pair<int32_t, int32_t> PaddingOf(size_t dimension,
+                                      const std::vector<std::pair<int32_t, int32_t>>& pad_size) {
+  return dimension < pad_size.size() ? pad_size[dimension] : std::pair(0, 0);
+}
+
+PoolingWindow::PoolingWindow(const Pool2DOptions& options)
+    : height{options.mFilterHeight, options.mStrideH},
+      width{options.mFilterWidth, options.mStrideW} {
+  std::tie(height.before, height.after) = PaddingOf(1, options.mPadding.pad_size);
+  std::tie(width.before, width.after) = PaddingOf(2, options.mPadding.pad_size);
+}
+
+bool HasPoolingDimensions(SupportCheck& check, const std::string& side, const Shape_V2_0& shape) {
+  const auto is_within = [&](size_t dimension, const char* name) {
+    return check.Within(side + name, static_cast<int32_t>(shape.dims[dimension]), 1,
+                        SupportCheck::kLargestDimension);
+  };
+  const size_t rank = shape.dims.size();
+  if (rank == 1) return is_within(0, " channel size");
+  if (rank == 2) return is_within(1, " width size (W)");  // the height is free
+  return (rank == 3 || is_within(0, " batch size (N)")) &&
+         is_within(rank - 3, " height size (H)") && is_within(rank - 2, " width size (W)") &&
+         is_within(rank - 1, " channel size (C)");
+}
+
+bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  return check.Require(OptionsOf<Pool2DOptions>(info) != nullptr, "Pooling options are missing");
+}
+
+bool Pooling::IsActivationSupported(ActivationFunctionType activation) {
+  return activation == ActivationFunctionType::RELU ||
+         activation == ActivationFunctionType::RELU_N1_TO_1 ||
+         activation == ActivationFunctionType::RELU6;
+}
+
+Pooling::Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
+                 SupportFunction is_supported, Rounding rounding)
+    : ZelkOpBase(info, std::move(delegate)),
+      name_(name),
+      options_(OptionsOf<Pool2DOptions>(info)),
+      window_(options_ == nullptr ? PoolingWindow() : PoolingWindow(*options_)),
+      rounding_(rounding),
+      is_supported_(is_supported(info, refusal_)) {}
+
+bool Pooling::IsServed() const {
+  if (is_supported_) return true;
+  ZELK_LOG(ERROR) << name_ << ": no kernel serves the operator: " << refusal_;
+  return false;
+}
+
+bool Pooling::IsServed(const TileJob_V2_0& job, uint64_t largest_stride) const {
+  if (!IsServed() || !HasOperands(job, 1, 1, name_)) return false;
+  for (const TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {
+    const RecordExtents pitch = FourEntries(operand->pitch.dims, 1);
+    bool is_reached = operand->pitch.dims.size() <= pitch.size();
+    uint64_t stride = 1;
+    for (size_t d = 3; is_reached && d > 0; --d) {
+      stride *= pitch[d];
+      is_reached = stride <= largest_stride;
+    }
+    if (is_reached) continue;
+    ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel reaches across a pitch of "
+                    << operand->pitch.DebugStr();
+    return false;
+  }
+  return true;
+}
+
+FusionInfo_V2_0& Pooling::GetFusionInfo() {
+  fusion_info.type = kWindowFusion;
+  return fusion_info;
+}
+
+void Pooling::ProposeTiles(const std::array<int32_t, 4>& largest, int32_t padding_value) {
+  tile_info.type = kWindowTiles;
+  tile_info.data_format = kChannelsLast;
+  tile_info.filter_cfg = {.stride_w = window_.width.stride,
+                          .stride_h = window_.height.stride,
+                          .filter_w = window_.width.filter,
+                          .filter_h = window_.height.filter};
+  tile_info.need_bepad = true;
+  tile_info.padinfo.mode = 0;
+  tile_info.padinfo.constant = padding_value;
+  for (const auto& pad : options_->mPadding.pad_size) tile_info.padinfo.pad_size.push_back(pad);
+  ZELK_LOG(DEBUG) << name_ << "::GetTileInfo: tile_info_.padinfo=" << tile_info.padinfo;
+
+  Shape_V2_0 tile = op_info.inputs[0].shape;
+  for (size_t d = 0; d < tile.dims.size(); ++d) {
+    const auto extent = static_cast<int32_t>(tile.dims[d]);
+    tile.dims[d] = static_cast<uint32_t>(std::min(extent, largest[d]));
+  }
+  tile_info.basic_tile_shape.push_back(std::move(tile));
+}
+
+std::vector<ShapeOffset> Pooling::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
+  if (!IsServed()) return {};
+  if (inputs.empty()) {
+    ZELK_LOG(ERROR) << name_ << "::GetOutputShapeOffset: there is no input tile";
+    return {};
+  }
+  const Shape_V2_0 input = FourDimensional(op_info.inputs[0].shape);
+  const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
+  Shape_V2_0 shape = FourDimensional(inputs[0].first);
+  Offset_V2_0 offset = FourDimensional(inputs[0].second);
+  const auto pool_along = [&](size_t d, const WindowAxis& axis) {
+    const int64_t start = static_cast<int32_t>(offset.offsets[d]);
+    const int64_t end = start + static_cast<int32_t>(shape.dims[d]);
+    int64_t padded = end - start;
+    if (start == 0) padded += axis.before;
+    if (end >= input.dims[d]) padded += axis.after;
+    const int64_t windows = padded < axis.filter ? 1 : (padded - axis.filter) / axis.stride + 1;
+
+    const double position = static_cast<double>(start + axis.before) / axis.stride;
+    const double first = rounding_ == Rounding::kDown ? std::floor(position) : std::ceil(position);
+    const int64_t output_start = start == 0 ? 0 : static_cast<int64_t>(first);
+    offset.offsets[d] = static_cast<uint32_t>(output_start);
+    shape.dims[d] =
+        static_cast<uint32_t>(std::clamp<int64_t>(output.dims[d] - output_start, 0, windows));
+  };
+  pool_along(1, window_.height);
+  pool_along(2, window_.width);
+
+  const auto missing = static_cast<std::ptrdiff_t>(4 - op_info.outputs[0].shape.dims.size());
+  shape.dims.erase(shape.dims.begin(), shape.dims.begin() + missing);
+  offset.offsets.erase(offset.offsets.begin(), offset.offsets.begin() + missing);
+  ZELK_LOG(DEBUG) << name_ << "::GetOutputShapeOffset:output_shape = " << shape;
+  ZELK_LOG(DEBUG) << name_ << "::GetOutputShapeOffset:output_offset = " << offset;
+  return {{shape, offset}};
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,74 @@
+// What the operators share that pool over a window: the window itself, and planning by it. Their
+// arithmetic differs, as that of their kernels does.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "framework/options_of.h"
+#include "framework/support_check.h"
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+struct WindowAxis {
+  int32_t filter = 1;
+  int32_t stride = 1;
+  int32_t before = 0;  // how far windows reach beyond the tensor
+  int32_t after = 0;
+};
+
+struct PoolingWindow {
+  WindowAxis height;
+  WindowAxis width;
+
+  PoolingWindow() = default;
+  explicit PoolingWindow(const Pool2DOptions& options);
+};
+
+// The padding of one dimension. Lists that end before it don't pad it.
+std::pair<int32_t, int32_t> PaddingOf(size_t dimension,
+                                      const std::vector<std::pair<int32_t, int32_t>>& pad_size);
+
+// Rules of the support checks. A tensor names its dimensions by its rank.
+bool HasPoolingDimensions(SupportCheck& check, const std::string& side, const Shape_V2_0& shape);
+bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info);
+
+class Pooling : public ZelkOpBase {
+ public:
+  static bool IsActivationSupported(ActivationFunctionType activation);
+
+  FusionInfo_V2_0& GetFusionInfo() override;
+  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
+
+ protected:
+  using SupportFunction = bool (*)(const ZelkOpInfo_V2_0& info, std::string& reason);
+  // Of the output position of an input tile that begins between two windows.
+  enum class Rounding { kDown, kUp };
+
+  Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
+          SupportFunction is_supported, Rounding rounding);
+
+  // Whether kernels serve the description; an ERROR line says why not.
+  bool IsServed() const;
+  // The same for a tile. No two neighbours of an operand may lie farther apart than the stride.
+  bool IsServed(const TileJob_V2_0& job, uint64_t largest_stride) const;
+
+  // Proposes tiles of at most this size, from the outermost dimension on, padded with the value.
+  void ProposeTiles(const std::array<int32_t, 4>& largest, int32_t padding_value);
+
+  const char* const name_;  // messages begin with it
+  // Both mean nothing when the description isn't served.
+  const Pool2DOptions* const options_;
+  const PoolingWindow window_;
+
+ private:
+  const Rounding rounding_;
+  std::string refusal_;
+  const bool is_supported_;
+};
+
+}  // namespace brivon::zelk::ops
