@@ -11,16 +11,18 @@ namespace brivon::zelk::ops {
 class RequiredArgs {
  public:
   // Messages begin with the operator's name and the method that binds.
-  RequiredArgs(const OperatorKernel& kernel, const std::string& op_name, const char* method)
-      : args_(kernel), op_name_(op_name), method_(method) {}
+  RequiredArgs(const KernelArgs& args, const std::string& op_name, const char* method)
+      : args_(args), op_name_(op_name), method_(method) {}
 
   void EnterMethod(const char* method) { method_ = method; }
 
   template <class T>
   void Add(const char* name, const T& value) {
-    if (is_logged_) {
+    if constexpr (std::is_arithmetic_v<T>) {
       const char* end = std::is_same_v<T, bool> ? "\n" : "";  // flags stand apart in the log
-      ZELK_LOG(DEBUG) << op_name_ << "::" << method_ << ": " << name << " = " << +value << end;
+      if (is_logged_) {
+        ZELK_LOG(DEBUG) << op_name_ << "::" << method_ << ": " << name << " = " << +value << end;
+      }
     }
     Check(args_.Add(value), "() setArg(", name);
   }

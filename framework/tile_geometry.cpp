@@ -1,7 +1,6 @@
 #include "framework/tile_geometry.h"
 
 #include <algorithm>
-#include <span>
 
 #include "framework/log.h"
 
@@ -91,6 +90,15 @@ uint64_t ElementCount(const Shape_V2_0& shape) {
   uint64_t count = 1;
   for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});
   return count;
+}
+
+std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents) {
+  uint64_t count = 1;
+  for (uint32_t extent : extents) {
+    count *= static_cast<uint64_t>(static_cast<int32_t>(extent));
+    if (count > UINT32_MAX) return std::nullopt;
+  }
+  return static_cast<uint32_t>(count);
 }
 
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
@@ -183,6 +191,11 @@ Extents4 InnermostFirst(const Offset_V2_0& offset) {
 Extents4 Strides(const Shape_V2_0& pitch) {
   const Extents4 p = InnermostFirst(pitch);
   return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
+}
+
+std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch) {
+  const Extents4 strides = Strides(pitch);
+  return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
 }
 
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -26,6 +28,8 @@ bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name);
 
 // A dynamic dimension counts -1.
 uint64_t ElementCount(const Shape_V2_0& shape);
+// Nothing for a count beyond 32 bits, as that of a dynamic dimension always is.
+std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents);
 
 // Whether a description has the tensors that an operator reads, with an ERROR line if not.
 bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
@@ -86,6 +90,9 @@ Extents4 InnermostFirst(const Shape_V2_0& shape);
 Extents4 InnermostFirst(const Offset_V2_0& offset);
 // The distance in elements between neighbours along each dimension.
 Extents4 Strides(const Shape_V2_0& pitch);
+// The same without the innermost dimension, whose neighbours touch, and with the outermost pitch
+// behind it: the order of some kernels' records.
+std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch);
 // The row-major index of an operand's offset, counted in the tile's own shape.
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand);
 

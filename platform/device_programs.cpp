@@ -137,7 +137,8 @@ Argument MakeArgument(std::size_t size, const void* value) {
   void* handle;
   std::memcpy(&handle, value, sizeof handle);
   // Kernels don't tell their parameter types; no operand is a 64-bit zero, so it's a null buffer.
-  if (handle && !IsHandle(handle)) return {ScalarText<std::uint64_t>(value), nullptr};
+  if (!handle) return {"buffer null", nullptr};
+  if (!IsHandle(handle)) return {ScalarText<std::uint64_t>(value), nullptr};
   auto buffer = Find<Buffer>(handle);
   return {"buffer " + buffer->Name(), buffer};
 }

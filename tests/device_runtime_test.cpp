@@ -111,6 +111,7 @@ TEST_F(DeviceRuntimeTest, LaunchesAreKeptWithTheirArguments) {
   Set(kernel, 5, std::uint64_t{1} << 40);
   Set(kernel, 6, std::array<std::uint32_t, 3>{1, 2, 3});
   EXPECT_EQ(clSetKernelArg(kernel, 7, 1, nullptr), CL_SUCCESS);
+  Set(kernel, 8, cl_mem{});  // kernels may do without a buffer
   EXPECT_EQ(Launch(kernel, "exp_L3_Q0"), CL_SUCCESS);
   EXPECT_EQ(clReleaseKernel(kernel), CL_SUCCESS);
 
@@ -121,7 +122,7 @@ TEST_F(DeviceRuntimeTest, LaunchesAreKeptWithTheirArguments) {
   EXPECT_EQ(BatchText(batch),
             "launch vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp 64/64 \"exp_L3_Q0\" after 0\n"
             "  buffer in+0, buffer out+128, u8 200, u16 65535, u32 1065353216, u64 1099511627776, "
-            "{1 2 3}, local 1\n"
+            "{1 2 3}, local 1, buffer null\n"
             "launch empty_test_bin:empty 64/64 after 1\n");
 }
 
@@ -164,7 +165,6 @@ TEST_F(DeviceRuntimeTest, RefusesWhatADeviceCantDo) {
 
   cl_kernel kernel = MakeKernel(binary, size, "vlxapi_tile_exp");
   EXPECT_EQ(Launch(kernel, "no arguments"), CL_INVALID_KERNEL_ARGS);
-  EXPECT_EQ(Set(kernel, 0, cl_mem{}), CL_INVALID_MEM_OBJECT);
   EXPECT_EQ(Set(kernel, 0, released), CL_INVALID_MEM_OBJECT);
   EXPECT_EQ(Set(kernel, 1, 5), CL_SUCCESS);
   EXPECT_EQ(Launch(kernel, "argument 0 is missing"), CL_INVALID_KERNEL_ARGS);

@@ -198,7 +198,9 @@ uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
   EXPECT_EQ(layer_id, kLayer);
   requested_layers = layer_range;
   requests += name + " " + std::to_string(type) + " " + std::to_string(size) + "\n";
-  return NewMemory(type == kL1 ? kL1 : kDram, static_cast<size_t>(size), name);
+  MemoryType kind = size == 0 ? kNoMemory : type == kL1 ? kL1 : kDram;
+  if (const auto elsewhere = placed.find(name); elsewhere != placed.end()) kind = elsewhere->second;
+  return NewMemory(kind, static_cast<size_t>(size), name);
 }
 
 MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {

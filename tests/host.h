@@ -103,11 +103,12 @@ class Host : private HostMemoryInterface {
 
   ZelkContext* context() { return context_; }
 
-  BatchEvents wait_events;      // of the next tiles
-  BatchEvents events;           // of the last tile
-  bool gives_memory = true;     // whether operators get a host memory interface
-  bool gives_constants = true;  // whether that has room for constants of their own
-  std::string requests;         // a line for each internal memory: "name kind size"
+  BatchEvents wait_events;                   // of the next tiles
+  BatchEvents events;                        // of the last tile
+  bool gives_memory = true;                  // whether operators get a host memory interface
+  bool gives_constants = true;               // whether that has room for constants of their own
+  std::string requests;                      // a line for each internal memory: "name type size"
+  std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
   std::string constant_requests;  // a line for each in the order of adding: "name size"

@@ -12,6 +12,7 @@ using enum TensorDataType;
 using Dims = std::vector<uint32_t>;
 
 constexpr int kAdd = 0;
+constexpr int kFloor = 8;
 constexpr int kMul = 18;
 constexpr int kRelu = 19;
 constexpr int kSoftmax = 25;
@@ -82,7 +83,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Elementwise{kPRelu, Int8, 2}, Elementwise{kSquaredDifference, Float32, 2},
                     Elementwise{kSoftmax, Float32}, Elementwise{kLogSoftmax, Float32},
                     Elementwise{kExp, Float32, 1, false}, Elementwise{kMul, Float32, 2, false},
-                    Elementwise{kAdd, Float32, 2, false}, Elementwise{kLogicalNot, Bool, 1, false}),
+                    Elementwise{kAdd, Float32, 2, false}, Elementwise{kLogicalNot, Bool, 1, false},
+                    Elementwise{kFloor, Float16, 1, false}),
     [](const auto& info) { return "Opcode" + std::to_string(info.param.opcode); });
 
 }  // namespace

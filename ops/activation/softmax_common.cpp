@@ -7,16 +7,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// Nothing for a product beyond 32 bits, as that of a dimension without a size always is.
-std::optional<uint32_t> Product(std::span<const uint32_t> dims) {
-  uint64_t product = 1;
-  for (uint32_t dim : dims) {
-    product *= static_cast<uint64_t>(static_cast<int32_t>(dim));
-    if (product > UINT32_MAX) return std::nullopt;
-  }
-  return static_cast<uint32_t>(product);
-}
-
 int32_t FromStart(int32_t axis, size_t rank) {
   return axis < 0 ? axis + static_cast<int32_t>(rank) : axis;
 }
@@ -81,8 +71,8 @@ std::optional<AxisSplit> SplitAtAxis(const Shape_V2_0& tile, int32_t axis, const
                     << dims.size();
     return std::nullopt;
   }
-  const std::optional<uint32_t> outer = Product(dims.first(position));
-  const std::optional<uint32_t> inner = Product(dims.subspan(position + 1));
+  const std::optional<uint32_t> outer = BoundedElementCount(dims.first(position));
+  const std::optional<uint32_t> inner = BoundedElementCount(dims.subspan(position + 1));
   if (!outer || !inner) {
     ZELK_LOG(ERROR) << prefix << "::GenKernels: " << (outer ? "inner_size" : "outer_size")
                     << " is greater than maximum of uint32_t";

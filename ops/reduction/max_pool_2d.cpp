@@ -1,6 +1,5 @@
 // The largest element under a window that moves over height and width.
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <optional>
 
@@ -43,12 +42,8 @@ struct TileArguments {
 std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t stride) {
   const Shape_V2_0 &output = job.outputs[0].shape, &output_pitch = job.outputs[0].pitch;
   const Shape_V2_0& input_pitch = job.inputs[0].pitch;
-  const auto pitches = [](const Shape_V2_0& pitch) -> std::array<uint32_t, 4> {
-    const Extents4 strides = Strides(pitch);
-    return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
-  };
   const Extents4 extents = InnermostFirst(output);
-  TileInfo4D tile{{}, pitches(input_pitch), pitches(output_pitch)};
+  TileInfo4D tile{{}, OuterStrides(input_pitch), OuterStrides(output_pitch)};
   bool fits = true;
   for (size_t k = 0; k < 4; ++k) {
     tile.output_extents[k] = static_cast<uint16_t>(extents[k]);
@@ -126,7 +121,6 @@ bool MaxPool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
         HasPoolingOptions(check, info))) {
     return false;
   }
-  const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
   const auto& options = *OptionsOf<Pool2DOptions>(info);
   return check.Require(options.mStrideH == options.mStrideW, "strideH is not equal to strideW") &&
          check.Within("strideH", options.mStrideH, 1, SupportCheck::kLargestDimension) &&
@@ -134,11 +128,7 @@ bool MaxPool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
          check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
          // What the arguments of the kernels hold.
          check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
-         check.EightBitOperandsAreQuantised() &&
-         check.Require(std::isfinite(FirstScale(input) / FirstScale(output)), "Input scale(",
-                       FirstScale(input), ") can't be brought to output scale(", FirstScale(output),
-                       ")") &&
-         check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0);
+         FitsQuantParms(check, info);
 }
 
 TileInfo_V2_0& MaxPool2D::GetTileInfo() {
@@ -161,7 +151,7 @@ std::vector<Shape_V2_0> MaxPool2D::GetInputShapePreferPitch(const std::vector<Sh
 
 bool MaxPool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                            BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed(job, std::numeric_limits<uint32_t>::max())) return false;
+  if (!IsServed(job)) return false;
   LogTilePosition(job, kName);
   const std::optional<TileArguments> tile = DescribeTile(job, window_.height.stride);
   if (!tile) return false;
@@ -171,8 +161,7 @@ bool MaxPool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvent
   const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
   const ActivationFunctionType activation = options_->mFusedActivationFunction;
   const Variant variant{.is_signed = source.type == TensorDataType::Int8,
-                        .requantises = FirstScale(source) != FirstScale(result) ||
-                                       FirstZeroPoint(source) != FirstZeroPoint(result),
+                        .requantises = NeedsRequantisation(op_info),
                         .activates = IsActivationSupported(activation)};
   ZELK_LOG(DEBUG) << "clFlags = " << variant.BuildCLFlags(input, output);
   TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_,

@@ -45,36 +45,10 @@ bool Pooling::IsActivationSupported(ActivationFunctionType activation) {
 
 Pooling::Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
                  SupportFunction is_supported, Rounding rounding)
-    : ZelkOpBase(info, std::move(delegate)),
-      name_(name),
+    : ReducingOperator(info, std::move(delegate), name, is_supported),
       options_(OptionsOf<Pool2DOptions>(info)),
       window_(options_ == nullptr ? PoolingWindow() : PoolingWindow(*options_)),
-      rounding_(rounding),
-      is_supported_(is_supported(info, refusal_)) {}
-
-bool Pooling::IsServed() const {
-  if (is_supported_) return true;
-  ZELK_LOG(ERROR) << name_ << ": no kernel serves the operator: " << refusal_;
-  return false;
-}
-
-bool Pooling::IsServed(const TileJob_V2_0& job, uint64_t largest_stride) const {
-  if (!IsServed() || !HasOperands(job, 1, 1, name_)) return false;
-  for (const TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {
-    const RecordExtents pitch = FourEntries(operand->pitch.dims, 1);
-    bool is_reached = operand->pitch.dims.size() <= pitch.size();
-    uint64_t stride = 1;
-    for (size_t d = 3; is_reached && d > 0; --d) {
-      stride *= pitch[d];
-      is_reached = stride <= largest_stride;
-    }
-    if (is_reached) continue;
-    ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel reaches across a pitch of "
-                    << operand->pitch.DebugStr();
-    return false;
-  }
-  return true;
-}
+      rounding_(rounding) {}
 
 FusionInfo_V2_0& Pooling::GetFusionInfo() {
   fusion_info.type = kWindowFusion;
@@ -103,11 +77,7 @@ void Pooling::ProposeTiles(const std::array<int32_t, 4>& largest, int32_t paddin
 }
 
 std::vector<ShapeOffset> Pooling::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (!IsServed()) return {};
-  if (inputs.empty()) {
-    ZELK_LOG(ERROR) << name_ << "::GetOutputShapeOffset: there is no input tile";
-    return {};
-  }
+  if (!IsServed() || !HasInputTile(inputs)) return {};
   const Shape_V2_0 input = FourDimensional(op_info.inputs[0].shape);
   const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
   Shape_V2_0 shape = FourDimensional(inputs[0].first);

@@ -10,7 +10,7 @@
 
 #include "framework/options_of.h"
 #include "framework/support_check.h"
-#include "zelk/op_base.h"
+#include "ops/reduction/reducing_operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -37,7 +37,7 @@ std::pair<int32_t, int32_t> PaddingOf(size_t dimension,
 bool HasPoolingDimensions(SupportCheck& check, const std::string& side, const Shape_V2_0& shape);
 bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
-class Pooling : public ZelkOpBase {
+class Pooling : public ReducingOperator {
  public:
   static bool IsActivationSupported(ActivationFunctionType activation);
 
@@ -45,30 +45,21 @@ class Pooling : public ZelkOpBase {
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
 
  protected:
-  using SupportFunction = bool (*)(const ZelkOpInfo_V2_0& info, std::string& reason);
   // Of the output position of an input tile that begins between two windows.
   enum class Rounding { kDown, kUp };
 
   Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
           SupportFunction is_supported, Rounding rounding);
 
-  // Whether kernels serve the description; an ERROR line says why not.
-  bool IsServed() const;
-  // The same for a tile. No two neighbours of an operand may lie farther apart than the stride.
-  bool IsServed(const TileJob_V2_0& job, uint64_t largest_stride) const;
-
   // Proposes tiles of at most this size, from the outermost dimension on, padded with the value.
   void ProposeTiles(const std::array<int32_t, 4>& largest, int32_t padding_value);
 
-  const char* const name_;  // messages begin with it
   // Both mean nothing when the description isn't served.
   const Pool2DOptions* const options_;
   const PoolingWindow window_;
 
  private:
   const Rounding rounding_;
-  std::string refusal_;
-  const bool is_supported_;
 };
 
 }  // namespace brivon::zelk::ops

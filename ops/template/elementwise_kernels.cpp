@@ -91,7 +91,7 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
     return false;
   }
   if (!kernel.empty) {
-    RequiredArgs args(kernel, name, method);
+    RequiredArgs args(KernelArgs(kernel), name, method);
     for (const MappedMemory& input : tile.inputs) {
       args.AddBuffer("tilejob.inputs.at(input_index)", input);
     }

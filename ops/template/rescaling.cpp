@@ -1,5 +1,7 @@
 #include "ops/template/rescaling.h"
 
+#include <cmath>
+
 #include "framework/quantisation.h"
 #include "ops/template/halide_common.h"
 
@@ -61,6 +63,19 @@ QuantParms::QuantParms(const ZelkOpInfo_V2_0& info)
   HalideCommon::QuantizeMultiplier(ShiftedMultiplier(info), &multiplier, &exponent);
   outputMultiplier = multiplier;
   outputShift = static_cast<int8_t>(-exponent);
+}
+
+bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {
+  const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
+  return FirstScale(input) != FirstScale(output) || FirstZeroPoint(input) != FirstZeroPoint(output);
+}
+
+bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  const float input_scale = FirstScale(info.inputs[0]), output_scale = FirstScale(info.outputs[0]);
+  return check.EightBitOperandsAreQuantised() &&
+         check.Require(std::isfinite(input_scale / output_scale), "Input scale(", input_scale,
+                       ") can't be brought to output scale(", output_scale, ")") &&
+         check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0);
 }
 
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "framework/required_args.h"
+#include "framework/support_check.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -48,6 +49,11 @@ struct [[gnu::packed]] QuantParms {
   explicit QuantParms(const ZelkOpInfo_V2_0& info);
 };
 static_assert(sizeof(QuantParms) == 10);
+
+// Whether such a kernel has anything to do: input 0 and output 0 store the same values differently.
+bool NeedsRequantisation(const ZelkOpInfo_V2_0& info);
+// Whether the record holds what brings input 0 to output 0.
+bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
 // The arguments of kernels on the elementwise template.
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args);

@@ -1,0 +1,40 @@
+// What the operators here have in common: they make one smaller tensor of input 0, and only of
+// those that their support check admits.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+class ReducingOperator : public ZelkOpBase {
+ protected:
+  using SupportFunction = bool (*)(const ZelkOpInfo_V2_0& info, std::string& reason);
+
+  // Messages begin with the name.
+  ReducingOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
+                   SupportFunction is_supported);
+
+  // Whether kernels serve the description; an ERROR line says why not.
+  bool IsServed() const;
+  // The same for a tile. No two neighbours of an operand may lie farther apart than the stride.
+  bool IsServed(const TileJob_V2_0& job,
+                uint64_t largest_stride = std::numeric_limits<uint32_t>::max()) const;
+  // Whether the host named a tile of input 0.
+  bool HasInputTile(const std::vector<ShapeOffset>& inputs) const;
+  // L1 memory for results to which several tiles contribute: it lasts as long as other layers may
+  // come between them. False, after an ERROR line, for a size beyond 31 bits.
+  bool RequestResultMemory(uint64_t size, const char* memory_name, uint64_t& handle);
+
+  const char* const name_;
+
+ private:
+  std::string refusal_;
+  const bool is_supported_;
+};
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,36 @@
+// The smallest whole number that is no smaller than each element.
+#include "framework/registration.h"
+#include "ops/rounding/unary_operator.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr UnaryVariant kVariants[] = {
+    {TensorDataType::Float16,
+     RowKernel("ceil_f16",
+               "[Halide] _kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255"
+               "::GenKernels: Unsuppported build combination! Run empty kernel!")},
+    {TensorDataType::Float32,
+     RowKernel("ceil_float32",
+               "[Halide] _kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255"
+               "::GenKernels: Unsupported build combination!Run empty kernel!")},
+};
+
+constexpr UnaryOperatorTable kCeil{
+    .name = "CEIL",
+    .types = kRowTypes,
+    .is_supported =
+        [](SupportCheck& check, const ZelkOpInfo_V2_0&) {
+          return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) &&
+                 check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0);
+        },
+    .variants = kVariants,
+    .add_arguments = AddRow,
+    .tile = kRowTiles,
+};
+
+const ZelkOpRegistry<UnaryOperator<kCeil>> custom_registry("CEIL");
+const ZelkOpRegistry<UnaryOperator<kCeil>> registry(BuiltinOperator::CEIL);
+
+}  // namespace
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,55 @@
+// The largest whole number that is no larger than each element. Unlike its neighbours' kernels,
+// this one follows a tile along all of its dimensions.
+#include <algorithm>
+
+#include "framework/registration.h"
+#include "ops/rounding/unary_operator.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr TypeSet kTypes{TensorDataType::Float16};
+
+constexpr UnaryVariant kVariants[] = {
+    {TensorDataType::Float16,
+     {.name = "_kernel_output_s0___outermost___block_id_xdba3bbcc987977fa4fdc",
+      .tag = "nn_Floor",
+      .empty_kernel_stands_in = true}},
+};
+
+bool AddDimensions(const UnaryTile& tile, ArgumentList& arguments) {
+  const OperandGeometry &input = tile.input, &output = tile.output;
+  arguments.Add(kOutput.buffer, BufferArgument{&tile.output_memory, tile.output_memory.placed()});
+  arguments.Add(kInput.buffer, BufferArgument{&tile.input_memory, tile.input_memory.placed()});
+  arguments.AddDimensions(kInput.origin, input.origin, 2);
+  arguments.AddDimensions(kInput.strides, input.strides, 1);
+  arguments.AddDimensions(kOutput.extents, output.extents);
+  arguments.Add(kInput.origin[0], input.origin[0]);
+  arguments.AddDimensions(kOutput.origin, output.origin, 1);
+  arguments.AddDimensions(kOutput.strides, output.strides, 1);
+
+  const int32_t row = output.extents[0], full_blocks = std::max(row >> 8, 0);
+  arguments.Add("_t14__0", ((row + 255) >> 8) - full_blocks);
+  arguments.Add("_t15", row + output.origin[0]);
+  arguments.Add("_t16__0", full_blocks);
+  arguments.Add(kInput.origin[1], input.origin[1]);
+  arguments.Add(kOutput.origin[0], output.origin[0]);
+  return true;
+}
+
+constexpr UnaryOperatorTable kFloor{
+    .name = "Floor",
+    .types = kTypes,
+    .is_supported =
+        [](SupportCheck& check, const ZelkOpInfo_V2_0&) {
+          return HasOperandsOf(kTypes, check) && check.InputDimensions(0) &&
+                 check.OutputDimensions(0) && check.SameShape(0, 0);
+        },
+    .variants = kVariants,
+    .add_arguments = AddDimensions,
+};
+
+const ZelkOpRegistry<UnaryOperator<kFloor>> registry(BuiltinOperator::FLOOR);
+
+}  // namespace
+}  // namespace brivon::zelk::ops

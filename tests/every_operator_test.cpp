@@ -1,0 +1,167 @@
+// What every operator owes a host: a tile of a description that it supports is launched, and when
+// the device runtime refuses one of its calls, or the host leaves out an operand, it says so.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <functional>
+#include <set>
+
+#include "framework/registration.h"
+#include "platform/device_runtime.h"
+#include "tests/kept_log.h"
+#include "tests/operator_examples.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+// What operators call while they generate a tile, apart from counting references.
+constexpr const char* kEntryPoints[] = {
+    "clGetDeviceInfo",         "clCreateProgramWithBinary",   "clBuildProgram",
+    "clCreateKernel",          "ciCreateKernelWithBinaryVLX", "clSetKernelArg",
+    "clBatchNDRangeKernelVLX", "clBatchCopyBufferVLX",        "clBatchCopyBufferAdvanceVLX",
+    "clBatchFillBufferVLX",
+};
+
+enum Outcome { kAsExpected, kNotCalled, kAnsweredTrue, kWrong };
+
+struct Trial {
+  Outcome outcome;
+  std::string output;
+};
+
+int FailedChecks() {
+  return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+}
+
+// Runs it in a process of its own, which may end itself if it says why.
+Trial Try(const std::function<Outcome()>& trial) {
+  std::FILE* output = std::tmpfile();
+  const pid_t child = fork();
+  if (child == 0) {
+    dup2(fileno(output), STDOUT_FILENO);
+    dup2(fileno(output), STDERR_FILENO);
+    const int failed_before = FailedChecks();
+    const Outcome outcome = trial();
+    std::fflush(nullptr);
+    _exit(FailedChecks() > failed_before ? kWrong : outcome);
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  std::string text(static_cast<size_t>(lseek(fileno(output), 0, SEEK_END)), '\0');
+  const ssize_t size = pread(fileno(output), text.data(), text.size(), 0);
+  std::fclose(output);
+  text.resize(size < 0 ? 0 : static_cast<size_t>(size));
+  if (WIFEXITED(status)) return {static_cast<Outcome>(WEXITSTATUS(status)), text};
+  const bool is_documented =
+      WIFSIGNALED(status) && WTERMSIG(status) == SIGABRT &&
+      (text.find("FATAL: ") != std::string::npos || text.find(" fail ") != std::string::npos);
+  return {is_documented ? kAsExpected : kWrong, text + "\nstatus " + std::to_string(status)};
+}
+
+class EveryOperatorTest : public testing::TestWithParam<OperatorExample> {
+ protected:
+  // Everything a host does before a tile.
+  static void Plan(Host& host, const OperatorExample& example) {
+    EXPECT_EQ(Host::Refusal(example.info), "");
+    host.Create(example.info);
+    host.GetFusionInfo();
+    host.GetTileInfo();
+    std::vector<Shape_V2_0> shapes;
+    std::vector<ShapeOffset> tiles;
+    for (const Operand& input : example.tile.inputs) {
+      shapes.push_back({{input.shape}});
+      tiles.push_back({{{input.shape}}, {{Offset_V2_0().offsets}}});
+      tiles.back().second.offsets.resize(input.shape.size());
+    }
+    host.GetOutputShapeOffset(tiles);
+    EXPECT_TRUE(host.RequestInternalMemory(shapes));
+  }
+
+  static std::string Launches(const OperatorExample& example) {
+    Host host;
+    Plan(host, example);
+    return host.Generate(example.tile);
+  }
+};
+
+TEST_P(EveryOperatorTest, LaunchesATileOfWhatItSupports) {
+  KeptLog log(4);
+  const std::string launches = Launches(GetParam());
+  EXPECT_NE(launches, "");
+  EXPECT_FALSE(launches.starts_with("refused")) << log.Take();
+  EXPECT_EQ(log.Take(), "");
+  EXPECT_EQ(launches.find("empty_test_bin"), std::string::npos) << launches;
+}
+
+TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
+  const std::string whole = Launches(GetParam());
+  // Refuses one call, and tells whether the operator owned up to it.
+  const auto refuse = [&](const char* entry_point, int status, int after) {
+    KeptLog log(4);
+    Host host;
+    Plan(host, GetParam());
+    zelk_platform::RefuseNext(entry_point, status, after);
+    zelk_platform::KeepLog(false);  // a last word goes to the output
+    std::string appended = host.Generate(GetParam().tile);
+    if (zelk_platform::LiveObjects().find("unmet") != std::string::npos) return kNotCalled;
+    if (!appended.starts_with("refused")) return kAnsweredTrue;
+    appended.erase(0, std::string("refused").size());
+    EXPECT_TRUE(whole.starts_with(appended) && appended != whole) << appended;
+    return kAsExpected;
+  };
+  for (const char* entry_point : kEntryPoints) {
+    int ignored = 0;
+    for (int after = 0;; ++after) {
+      const Trial trial = Try([&] { return refuse(entry_point, CL_OUT_OF_RESOURCES, after); });
+      if (trial.outcome == kNotCalled) break;
+      if (trial.outcome == kAnsweredTrue) {
+        ++ignored;
+        continue;
+      }
+      EXPECT_EQ(trial.outcome, kAsExpected) << entry_point << " " << after << ": " << trial.output;
+      EXPECT_NE(trial.output, "") << entry_point << " " << after << " is refused in silence";
+    }
+    const bool is_argument = std::string(entry_point) == "clSetKernelArg";
+    EXPECT_LE(ignored, is_argument ? GetParam().optional_arguments : 0) << entry_point;
+  }
+}
+
+TEST_P(EveryOperatorTest, SaysWhenATileLacksOperands) {
+  const auto leave_out = [&](std::vector<Operand> Tile::*list, size_t kept) {
+    Host host;
+    Plan(host, GetParam());
+    Tile tile = GetParam().tile;
+    (tile.*list).resize(kept);
+    EXPECT_EQ(host.Generate(tile), "refused");
+    return kAsExpected;
+  };
+  for (const auto list : {&Tile::inputs, &Tile::outputs}) {
+    for (size_t kept = 0; kept < (GetParam().tile.*list).size(); ++kept) {
+      const Trial trial = Try([&] { return leave_out(list, kept); });
+      EXPECT_EQ(trial.outcome, kAsExpected) << kept << ": " << trial.output;
+      EXPECT_NE(trial.output.find("ERROR: "), std::string::npos) << kept << ": " << trial.output;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamples()),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(OperatorExamplesTest, NoClassIsLeftOut) {
+  std::set<const void*> classes, shown;
+  for (const OpContent& entry : RegisterationTable::GetTable()) {
+    const auto* creator = reinterpret_cast<const void*>(entry.creator);
+    classes.insert(creator);
+    for (const OperatorExample& example : OperatorExamples()) {
+      if (entry.Serves(example.info.opcode, example.info.custom_opname)) shown.insert(creator);
+    }
+  }
+  constexpr size_t kProbes = 2;  // classes that other tests register
+  EXPECT_EQ(shown.size(), classes.size() - kProbes);
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test

@@ -1,0 +1,145 @@
+#include "tests/operator_examples.h"
+
+#include <list>
+#include <ostream>
+
+#include "zelk/builtin_options.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using enum TensorDataType;
+using enum BuiltinOperator;
+using Dims = std::vector<uint32_t>;
+using Tensors = std::vector<Tensor_V2_0>;
+
+// Quantised in steps of 1/2 around 0.
+Tensor_V2_0 Make(TensorDataType type, Dims dims) {
+  return MakeTensor(type, std::move(dims), 0.5f, 0);
+}
+
+// The whole of each tensor, in L1.
+Tile WholeTile(const ZelkOpInfo_V2_0& info) {
+  Tile tile;
+  for (const Tensor_V2_0& input : info.inputs) tile.inputs.push_back({kL1, input.shape.dims});
+  for (const Tensor_V2_0& output : info.outputs) tile.outputs.push_back({kL1, output.shape.dims});
+  return tile;
+}
+
+OperatorExample Example(std::string name, const ZelkOpInfo_V2_0& info) {
+  return {std::move(name), info, WholeTile(info)};
+}
+
+// The options live as long as the process, as examples do.
+template <class Options = BuiltinOptionsBase>
+OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors& inputs,
+                        const Tensors& outputs, const Options& options = {}) {
+  BuiltinOptionsBase* kept = nullptr;
+  if constexpr (!std::is_same_v<Options, BuiltinOptionsBase>) {
+    static std::list<Options> all;
+    kept = &all.emplace_back(options);
+  }
+  return Example(std::move(name), Describe(static_cast<int32_t>(opcode), inputs, outputs, kept));
+}
+
+// `inputs` tensors and one output, all alike.
+OperatorExample Elementwise(std::string name, BuiltinOperator opcode, TensorDataType type,
+                            size_t inputs = 1, TensorDataType output = Invalid) {
+  const Dims dims = {2, 3, 64};
+  return Example(std::move(name), opcode, Tensors(inputs, Make(type, dims)),
+                 {Make(output == Invalid ? type : output, dims)});
+}
+
+void AddElementwise(std::vector<OperatorExample>& all) {
+  all.push_back(Elementwise("Activation", RELU, Int8));
+  all.push_back(Elementwise("Add", ADD, Int8, 2));
+  all.push_back(Elementwise("Cast", CAST, Float32, 1, UInt8));
+  all.push_back(Elementwise("CEIL", CEIL, Float32));
+  all.push_back(Elementwise("Dequantize", DEQUANTIZE, Int8, 1, Float16));
+  all.push_back(Elementwise("Div", DIV, Float16, 2));
+  all.push_back(Elementwise("Equal", EQUAL, Int32, 2, Bool));
+  all.push_back(Elementwise("EXP", EXP, Float32));
+  all.push_back(Elementwise("Floor", FLOOR, Float16));
+  all.push_back(Elementwise("Greater", GREATER, UInt8, 2, Bool));
+  all.push_back(Elementwise("GreaterEqual", GREATER_EQUAL, Int8, 2, Bool));
+  all.push_back(Elementwise("Less", LESS, Int8, 2, Bool));
+  all.push_back(Elementwise("LessEqual", LESS_EQUAL, Bool, 2, Bool));
+  all.push_back(Elementwise("LogicalAnd", LOGICAL_AND, Bool, 2));
+  all.push_back(Elementwise("LogicalNot", LOGICAL_NOT, Bool));
+  all.back().optional_arguments = 3;
+  all.push_back(Elementwise("LogicalOr", LOGICAL_OR, Bool, 2));
+  all.push_back(Elementwise("Maximum", MAXIMUM, Int8, 2));
+  all.push_back(Elementwise("Minimum", MINIMUM, UInt8, 2));
+  all.push_back(Elementwise("Mul", MUL, Int8, 2));
+  all.push_back(Elementwise("NnLog", LOG, Float32));
+  all.push_back(Elementwise("NotEqual", NOT_EQUAL, Int8, 2, Bool));
+  all.push_back(
+      Example("Pow", POW, {Make(Float32, {2, 64}), Make(Float32, {1})}, {Make(Float32, {2, 64})}));
+  all.push_back(Elementwise("PRelu", PRELU, Int8, 2));
+  all.push_back(Elementwise("Quantize", QUANTIZE, Float32, 1, Int8));
+  all.push_back(Elementwise("ROUND", ROUND, Float16));
+  all.push_back(Example("Select", SELECT,
+                        {Make(Int8, {2, 64}), Make(Int8, {2, 64}), Make(Bool, {2, 64})},
+                        {Make(Int8, {2, 64})}));
+  all.push_back(Elementwise("SquaredDifference", SQUARED_DIFFERENCE, Int8, 2));
+  all.push_back(Elementwise("Sub", SUB, UInt8, 2));
+}
+
+void AddAlongAnAxis(std::vector<OperatorExample>& all) {
+  SoftmaxOptions softmax;
+  softmax.mBeta = 1;
+  softmax.mAxis = 1;
+  all.push_back(Example("SoftMax", SOFTMAX, {Make(Int8, {4, 64})},
+                        {MakeTensor(Int8, {4, 64}, 1.0f / 256, -128)}, softmax));
+  LogSoftmaxOptions log_softmax;
+  log_softmax.mBeta = 1;
+  log_softmax.mAxis = 1;
+  all.push_back(Example("LogSoftmax", LOG_SOFTMAX, {Make(Float32, {4, 64})},
+                        {Make(Float32, {4, 64})}, log_softmax));
+
+  Pool2DOptions pool;
+  pool.mStrideH = pool.mStrideW = 2;
+  pool.mFilterHeight = pool.mFilterWidth = 2;
+  const Tensors before = {Make(Int8, {1, 8, 8, 16})}, after = {Make(Int8, {1, 4, 4, 16})};
+  all.push_back(Example("AveragePool2D", AVERAGE_POOL_2D, before, after, pool));
+  all.push_back(Example("MaxPool2D", MAX_POOL_2D, before, after, pool));
+
+  static const std::vector<int32_t> axes = {0, 1};
+  const Tensors reduced = {Make(Int8, {4, 5, 64}), MakeConstant(Int32, {2}, axes)};
+  all.push_back(Example("Reduce", REDUCE_MAX, reduced, {Make(Int8, {64})}, ReducerOptions()));
+  all.back().tile.inputs.pop_back();  // kernels know the axes
+  all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
+  all.back().tile.inputs.pop_back();
+
+  static const std::vector<uint32_t> last = {1};
+  const Tensors searched = {Make(Int8, {4, 64}), MakeConstant(UInt32, {1}, last)};
+  all.push_back(Example("ArgMax", ARG_MAX, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("ArgMin", ARG_MIN, searched, {Make(Int32, {4})}));
+  all.back().tile.inputs.pop_back();
+  all.push_back(Example("TopK", TOPK_V2, {Make(Float16, {4, 64}), Make(Int32, {1})},
+                        {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
+}
+
+void AddMoving(std::vector<OperatorExample>& all) {
+  static const std::vector<int32_t> filled = {2, 64};
+  all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
+                        {Make(Int8, {2, 64})}));
+}
+
+}  // namespace
+
+void PrintTo(const OperatorExample& example, std::ostream* out) { *out << example.name; }
+
+const std::vector<OperatorExample>& OperatorExamples() {
+  static const std::vector<OperatorExample> examples = [] {
+    std::vector<OperatorExample> all;
+    AddElementwise(all);
+    AddAlongAnAxis(all);
+    AddMoving(all);
+    return all;
+  }();
+  return examples;
+}
+
+}  // namespace brivon::zelk::ops::test
