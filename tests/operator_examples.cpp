@@ -125,6 +125,21 @@ void AddMoving(std::vector<OperatorExample>& all) {
   static const std::vector<int32_t> filled = {2, 64};
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
                         {Make(Int8, {2, 64})}));
+
+  DepthToSpaceOptions spread;
+  SpaceToDepthOptions collected;
+  spread.mBlockSize = collected.mBlockSize = 2;
+  const Tensors deep = {Make(Int8, {1, 4, 4, 16})}, wide = {Make(Int8, {1, 8, 8, 4})};
+  all.push_back(Example("DepthToSpace", DEPTH_TO_SPACE, deep, wide, spread));
+  all.push_back(Example("SpaceToDepth", SPACE_TO_DEPTH, wide, deep, collected));
+  const Tensors pixels = {Make(Int16, {4, 4, 8})}, blocks = {Make(Int16, {8, 8, 2})};
+  all.push_back(Example("PixelShuffle", DescribeCustom("VLXEXT_PIXEL_SHUFFLE", pixels, blocks)));
+  all.push_back(
+      Example("PixelUnshuffle", DescribeCustom("VLXEXT_PIXEL_UNSHUFFLE", blocks, pixels)));
+  all.push_back(Example("ChannelShuffle", DescribeCustom("CHANNEL_SHUFFLE", {Make(Int8, {4, 64})},
+                                                         {Make(Int8, {4, 64})},
+                                                         "{\"mNumGroups\": 2, \"mAxis\": 1}")));
+  all.back().tile.inputs.push_back({kL1, {128}});  // its own table
 }
 
 }  // namespace

@@ -1,0 +1,105 @@
+#include "ops/rearrangement/depth_space.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "framework/kernel_launch.h"
+#include "framework/option_text.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+struct ElementKind {
+  TensorDataType type;
+  const char* program_word;
+  const char* options;
+  const char* pointer;
+};
+constexpr ElementKind kKinds[] = {
+    {TensorDataType::UInt8, "u8", " -DQuant", "uchar"},
+    {TensorDataType::Int8, "s8", " -DSIGNED -DQuant", "char"},
+    {TensorDataType::Float16, "fp16", " -DFP16", "ushort"},
+    {TensorDataType::Float32, "fp32", " -DFP32", "uint"},
+};
+
+std::string BuildCLFlags(const ElementKind& kind, const std::string& variant,
+                         const MappedMemory& input, const MappedMemory& output) {
+  std::string options = kind.options;
+  const char* untuned = std::getenv("VLXNN_ZELK_ENABLE_CpI");
+  if (untuned == nullptr || untuned[0] != '1') options += kTuningOptions;
+  options += variant == "general" ? " -DGeneralCase" : " -DUINT_VERSION";
+  if (variant == "uint_mod") options += " -DMOD_64_NOT_0";
+  const std::string pointer = variant == "general" ? kind.pointer : "uint";
+  const auto add_space = [&](const std::string& operand, const MappedMemory& memory) {
+    options += " -D" + operand + "_ADDR_SPACE=" + AddressSpace(memory.kind()) +
+               UniPointerOption(operand, memory.kind(), pointer);
+  };
+  add_space("SRC", input);
+  add_space("DST", output);
+  return options;
+}
+
+}  // namespace
+
+bool DepthSpaceOperator::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason,
+                                     const Design& design, int32_t block_size) {
+  reason.clear();
+  ZELK_LOG(DEBUG) << design.name << "::IsSupported: opinfo=" << info;
+  SupportCheck check(info, reason);
+  return KeepsElements(check, info, design) &&
+         check.RequireQuietly(block_size >= 1, design.name, "::IsSupported: Block size ",
+                              block_size, "< 1") &&
+         (!kQuantised8Bit.Has(info.inputs[0].type) || check.SameQuantisation(0, 0)) &&
+         check.Within("Block size", block_size, 1, std::numeric_limits<uint16_t>::max());
+}
+
+// Whole rows; of as many as make one row of blocks, where blocks become pixels.
+TileInfo_V2_0& DepthSpaceOperator::GetTileInfo() {
+  if (!IsServed()) return tile_info;
+  ProposeTile(design_.spreads ? 1 : static_cast<uint32_t>(block_size_),
+              op_info.inputs[0].shape.dims[2]);
+  return tile_info;
+}
+
+bool DepthSpaceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                                    BatchEvents* events, const TileJob_V2_0& job) {
+  LogTilePosition(job, design_.name);
+  if (!IsServed(job)) return false;
+  for (const TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {
+    if (IsDense(*operand)) continue;
+    ReportPitch(*operand);
+    return false;
+  }
+  const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
+  const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
+
+  const RecordExtents from = FourEntries(job.inputs[0].shape.dims, 1);
+  const RecordExtents to = FourEntries(job.outputs[0].shape.dims, 1);
+  const ElementKind& kind =
+      *std::find_if(std::begin(kKinds), std::end(kKinds),
+                    [&](const ElementKind& known) { return known.type == op_info.inputs[0].type; });
+  const std::string variant = ChooseVariant(from, to);
+  ZELK_LOG(DEBUG) << "str_cl_flags = " << BuildCLFlags(kind, variant, input, output);
+  const DeviceProgram program = FindProgram(kernel_ + "_" + kind.program_word + "_" +
+                                            LevelWords(input, output) + "_" + variant + "_bin");
+  TileLaunch launch(design_.name, {clinfo, waitEvents, events}, kernels_, program, kernel_.c_str(),
+                    Placement(input, output));
+  LogChoice(launch, input, output);
+
+  const auto require_taken = [&](int status) {
+    if (status == CL_SUCCESS) return;
+    ZELK_LOG(FATAL) << design_.name << "::GenKernels: setArg(" << launch.args.next_index() - 1
+                    << ") fail, err: " << status;
+  };
+  require_taken(launch.args.AddBuffer(input, input.placed()));
+  require_taken(launch.args.AddBuffer(output, output.placed()));
+  for (const uint32_t value : {from[0], from[1], from[2], from[3], to[1], to[2], to[3],
+                               static_cast<uint32_t>(block_size_)}) {
+    require_taken(launch.args.Add(value));
+  }
+  return launch.Append(OneWorkGroup(clinfo.device), kernel_ + GetJobName("", job),
+                       refused_launch_.c_str());
+}
+
+}  // namespace brivon::zelk::ops

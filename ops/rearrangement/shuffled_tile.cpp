@@ -1,0 +1,158 @@
+#include "ops/rearrangement/shuffled_tile.h"
+
+#include <functional>
+#include <initializer_list>
+#include <numeric>
+
+#include "framework/log.h"
+#include "framework/option_text.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+constexpr size_t kLastAxis = 3;
+constexpr uint64_t kLanes = 64;  // bytes that kernels move at once
+
+// Of the dimensions from the first to before the end.
+uint64_t CountEntries(const RecordExtents& shape, size_t first, size_t end) {
+  return std::accumulate(shape.begin() + first, shape.begin() + end, uint64_t{1},
+                         std::multiplies<>());
+}
+
+}  // namespace
+
+std::optional<ShuffledTile> ShuffledTile::Describe(const TileJob_V2_0& job,
+                                                   const ShuffledAxis& axis, const char* name) {
+  const TileExtents input(job.inputs[0]);
+  TileExtents output(job.outputs[0]);
+  const bool is_reshaped = output.shape != input.shape;
+  if (input.shape[axis.index] != axis.size || (is_reshaped && !IsDense(job.outputs[0]))) {
+    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel shuffles " << axis.size
+                    << " entries of an input tile of " << job.inputs[0].shape.DebugStr()
+                    << " into an output tile of " << job.outputs[0].shape.DebugStr();
+    return std::nullopt;
+  }
+  if (is_reshaped) {  // it takes the same elements in the same order
+    output.offset = {0, 0, 0, static_cast<uint32_t>(Storage(output).start)};
+    output.shape = output.pitch = input.shape;
+  }
+  return ShuffledTile(axis, input, output);
+}
+
+ShuffledTile::Storage::Storage(const TileExtents& tile)
+    : row(tile.pitch[3]),
+      slice(row * tile.pitch[2]),
+      cube(slice * tile.pitch[1]),
+      start(tile.offset[0] * cube + tile.offset[1] * slice + tile.offset[2] * row +
+            tile.offset[3]) {}
+
+ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const TileExtents& input,
+                           const TileExtents& output)
+    : axis_(axis),
+      way_(axis.has_table ? Way::kByTable : Way::kGeneral),
+      extents_(input.shape),
+      source_(input),
+      destination_(output),
+      outer_size_(axis.index == 0 ? 1 : input.shape[axis.index - 1]),
+      inner_size_(axis.index == kLastAxis ? 1 : input.shape[kLastAxis]) {
+  const auto are_dense = [&](size_t first, size_t end) {
+    for (size_t d = first; d < end; ++d) {
+      if (input.pitch[d] != input.shape[d] || output.pitch[d] != output.shape[d]) return false;
+    }
+    return true;
+  };
+  if (!are_dense(0, axis.index)) return;
+  if (axis.index != kLastAxis && !are_dense(axis.index, 4)) return;
+  // The dimensions before the axis are as one, and so are those behind it.
+  outer_size_ = CountEntries(input.shape, 0, axis.index);
+  inner_size_ = CountEntries(input.shape, axis.index + 1, 4);
+  if (axis.has_table) {
+    extents_ = {1, 1, static_cast<uint32_t>(outer_size_), axis.size};
+  } else {
+    way_ = Way::kInBlocks;
+  }
+}
+
+bool ShuffledTile::HasInnerRest() const { return inner_size_ % kLanes != 0; }
+
+bool ShuffledTile::IsSmall() const {
+  return way_ == Way::kInBlocks && axis_.size * inner_size_ <= kLanes;
+}
+
+std::string ShuffledTile::Variant() const {
+  switch (way_) {
+    case Way::kByTable:
+      return std::string(axis_.size % 2 == 0 ? "_even" : "_odd") +
+             (outer_size_ < 4 ? "_noloop" : "");
+    case Way::kInBlocks:
+      return IsSmall() ? "_smallin" : HasInnerRest() ? "_restin" : "";
+    default:
+      return HasInnerRest() ? "_restin_gnl" : "_gnl";
+  }
+}
+
+std::vector<ShuffleArgument> ShuffledTile::Arguments() const {
+  const uint64_t block_size = axis_.size * inner_size_, inner_loops = inner_size_ / kLanes;
+  const uint64_t inner_rest = IsSmall() ? block_size : inner_size_ % kLanes;
+  if (way_ == Way::kInBlocks) {
+    return {{"(us_src_pitch)", source_.row},        {"(us_dst_pitch)", destination_.row},
+            {"(ui_i_offset)", source_.start},       {"(ui_o_offset)", destination_.start},
+            {"(outer_size)", outer_size_},          {"(inner_size)", inner_size_},
+            {"(ui_inner_loop_cnt)", inner_loops},   {"(us_inner_loop_rest)", inner_rest, true},
+            {"(ui_axis_n_inner_size)", block_size}, {"(groupSize)", axis_.group_size},
+            {"(numGroups)", axis_.group_count}};
+  }
+  std::vector<ShuffleArgument> arguments = {{"(ui_src_row_pitch)", source_.row},
+                                            {"(ui_src_slice_pitch)", source_.slice},
+                                            {"(ui_src_cube_pitch)", source_.cube},
+                                            {"(ui_dst_row_pitch)", destination_.row},
+                                            {"(ui_dst_slice_pitch)", destination_.slice},
+                                            {"(ui_dst_cube_pitch)", destination_.cube},
+                                            {"(ui_i_offset)", source_.start},
+                                            {"(ui_o_offset)", destination_.start},
+                                            {"(us_loop_dim0)", extents_[0], true},
+                                            {"(us_loop_dim1)", extents_[1], true}};
+  const auto add = [&](std::initializer_list<ShuffleArgument> more) {
+    arguments.insert(arguments.end(), more);
+  };
+  if (way_ == Way::kByTable) {
+    add({{"(ui_loop_dim2)", OuterLoops()},
+         {"(us_pe_for_select)", axis_.size / 2, true},
+         {":ui_loop_outer", OuterLoops()},
+         {":ui_rest_outer", OuterRest()}});
+  } else {
+    add({{"(us_loop_dim2)", extents_[2], true},
+         {"(ui_dim3_loop_cnt)", inner_loops, true},
+         {"(us_dim3_loop_rest)", inner_rest, true},
+         {"(groupSize)", axis_.group_size, true},
+         {"(numGroups)", axis_.group_count, true},
+         {":i_working_axis", axis_.index}});
+  }
+  return arguments;
+}
+
+std::string ShuffledTile::BuildCLFlags(const MappedMemory& input, const MappedMemory& output,
+                                       const MappedMemory& table) const {
+  const std::string size = std::to_string(CountEntries(extents_, 0, 4));
+  std::string options = " -DIN_TILE_SIZE=" + size + "  -DOUT_TILE_SIZE=" + size + " ";
+  if (axis_.index != kLastAxis) options += " -DSHUFFLE_AT_DIM" + std::to_string(axis_.index);
+  if (outer_size_ < 4) options += " -DNO_LOOP";
+  if (OuterLoops() == 0 || OuterRest() != 0) options += " -DREST_OUTER";
+  constexpr const char* kLoads[] = {" -DLOAD4", "", " -DLOAD2", " -DLOAD3"};
+  options += kLoads[OuterRest()];
+  if (axis_.size % 2 != 0) options += " -DREST_1PT";
+  if (HasInnerRest()) options += " -DREST_INNER";
+  if (IsSmall()) options += " -DSMALL_INNER_SIZE";
+  options += " -DDATA_TYPE=uchar";
+  const auto add_space = [&](const std::string& operand, const MappedMemory& memory) {
+    options += " -D" + operand + "_SPACE=" + AddressSpace(memory.kind()) + " -DUREG_" + operand +
+               "_SPACE_USHORT=" + UniPointerType(memory.kind(), "ushort") + " -DUREG_" + operand +
+               "_SPACE_UCHAR=" + UniPointerType(memory.kind(), "uchar");
+  };
+  add_space("SRC", input);
+  add_space("DST", output);
+  if (way_ == Way::kByTable) add_space("S_T", table);
+  return options;
+}
+
+}  // namespace brivon::zelk::ops

@@ -1,0 +1,82 @@
+// What the kernels of ChannelShuffle are told of a tile.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "framework/mapped_memory.h"
+#include "framework/tile_geometry.h"
+
+namespace brivon::zelk::ops {
+
+struct ShuffledAxis {
+  size_t index = 0;  // in four dimensions
+  uint32_t size = 0;
+  uint32_t group_count = 0;
+  uint32_t group_size = 0;
+  // A row that is short enough for a table of where its entries come from.
+  bool has_table = false;
+};
+
+struct ShuffleArgument {
+  const char* name;  // as failures quote it
+  uint64_t value;
+  bool is_short = false;  // 16 bits wide instead of 32
+
+  bool Fits() const {
+    return value <=
+           (is_short ? std::numeric_limits<uint16_t>::max() : std::numeric_limits<uint32_t>::max());
+  }
+};
+
+class ShuffledTile {
+ public:
+  // Nothing, after an ERROR line, for a tile that no kernel can be told about.
+  static std::optional<ShuffledTile> Describe(const TileJob_V2_0& job, const ShuffledAxis& axis,
+                                              const char* name);
+
+  // The last part in the names of its programs.
+  std::string Variant() const;
+  // Those that follow the buffers.
+  std::vector<ShuffleArgument> Arguments() const;
+  std::string BuildCLFlags(const MappedMemory& input, const MappedMemory& output,
+                           const MappedMemory& table) const;
+
+ private:
+  enum class Way {
+    kByTable,
+    kInBlocks,  // whatever lies behind the axis moves as one, without gaps
+    kGeneral,
+  };
+
+  // How far neighbours along the outer dimensions lie apart, and where the tile begins.
+  struct Storage {
+    uint64_t row;
+    uint64_t slice;
+    uint64_t cube;
+    uint64_t start;
+
+    explicit Storage(const TileExtents& tile);
+  };
+
+  ShuffledTile(const ShuffledAxis& axis, const TileExtents& input, const TileExtents& output);
+
+  uint64_t OuterLoops() const { return outer_size_ < 4 ? 0 : outer_size_ / 4 - 1; }
+  uint64_t OuterRest() const { return outer_size_ % 4; }
+  bool HasInnerRest() const;
+  bool IsSmall() const;
+
+  ShuffledAxis axis_;
+  Way way_;
+  RecordExtents extents_;
+  Storage source_;
+  Storage destination_;
+  // Entries before the axis and behind it, as many as a kernel takes as one dimension.
+  uint64_t outer_size_;
+  uint64_t inner_size_;
+};
+
+}  // namespace brivon::zelk::ops
