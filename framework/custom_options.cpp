@@ -35,4 +35,11 @@ bool GetCustOpt(const nlohmann::json& options, const std::string& key, float& va
   return true;
 }
 
+bool GetCustOpt(const nlohmann::json& options, const std::string& key, bool& value) {
+  const auto member = options.find(key);
+  if (member == options.end() || !member->is_boolean()) return false;
+  value = member->get<bool>();
+  return true;
+}
+
 }  // namespace brivon::zelk::ops

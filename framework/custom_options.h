@@ -11,9 +11,10 @@ namespace brivon::zelk::ops {
 // Null when the description has none, or, after an ERROR line, when its text is malformed.
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info);
 
-// True, and the value stored, when the options hold a number under the key that fits the type:
-// an integer for int, any number for float.
+// True, and the value stored, when the options hold one under the key that fits the type: an
+// integer for int, any number for float, a boolean for bool.
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, int& value);
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, float& value);
+bool GetCustOpt(const nlohmann::json& options, const std::string& key, bool& value);
 
 }  // namespace brivon::zelk::ops

@@ -138,11 +138,7 @@ bool ZelkOpBase::IsCustomOptionExist(const ZelkOpInfo_V2_0& info, const std::str
 template <>
 bool ZelkOpBase::GetCustomOption<bool>(const ZelkOpInfo_V2_0& info, const std::string& key,
                                        bool& value) {
-  const nlohmann::json options = ParseCustomOptions(info);
-  const auto member = options.find(key);
-  if (member == options.end() || !member->is_boolean()) return false;
-  value = member->get<bool>();
-  return true;
+  return GetCustOpt(ParseCustomOptions(info), key, value);
 }
 
 }  // namespace brivon::zelk::ops

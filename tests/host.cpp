@@ -207,7 +207,7 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
   EXPECT_LT(memhdl, memories_.size()) << "an operator asked for memory that it was never given";
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
-  return {memory.kind, memory.size - byte_offset, 0, SubBuffer(memory.general, byte_offset),
+  return {memory.kind, memory.size, used_size, SubBuffer(memory.general, byte_offset),
           SubBuffer(memory.fast, byte_offset)};
 }
 

@@ -109,6 +109,7 @@ class Host : private HostMemoryInterface {
   bool gives_constants = true;               // whether that has room for constants of their own
   std::string requests;                      // a line for each internal memory: "name type size"
   std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
+  uint64_t used_size = 0;                    // what every memory tells behind its size
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators
   std::string constant_requests;  // a line for each in the order of adding: "name size"

@@ -3,6 +3,7 @@
 #include <list>
 #include <ostream>
 
+#include "tests/detection_descriptions.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops::test {
@@ -121,6 +122,14 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
                         {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
 }
 
+void AddDetection(std::vector<OperatorExample>& all) {
+  static DetectionPostprocessingOptions options = UsualOptions();
+  OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
+  for (Operand& input : detection.tile.inputs) input.kind = kDram;
+  for (Operand& output : detection.tile.outputs) output.kind = kDram;
+  all.push_back(detection);
+}
+
 void AddMoving(std::vector<OperatorExample>& all) {
   static const std::vector<int32_t> filled = {2, 64};
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
@@ -171,6 +180,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     std::vector<OperatorExample> all;
     AddElementwise(all);
     AddAlongAnAxis(all);
+    AddDetection(all);
     AddMoving(all);
     return all;
   }();
