@@ -54,6 +54,7 @@ constexpr Comparison kComparisons[] = {
     {"tile of Add", "AppendThroughLibrary/Add", "AppendDirectly/Add", 3, 0},
     {"tile of Greater", "AppendThroughLibrary/Greater", "AppendDirectly/Greater", 3, 0},
     {"tile of Activation", "AppendThroughLibrary/Activation", "AppendDirectly/Activation", 3, 0},
+    {"launch in a large BatchMatMul", "MultiplyThroughLibrary", "MultiplyDirectly", 3, 0},
 };
 
 void PrintTime(std::optional<double> time) {

@@ -10,6 +10,11 @@ std::string BatchText(void* batch) {
   return Find<Batch>(batch)->text;
 }
 
+std::vector<std::vector<std::size_t>> BatchWaits(void* batch) {
+  std::lock_guard lock(DeviceMutex());
+  return Find<Batch>(batch)->waits;
+}
+
 namespace {
 
 constexpr cl_uint kCopyRectangle = 0x214E;
@@ -60,16 +65,20 @@ cl_int Append(const char* entry_point, void* batch, Waits waits, void** event, c
     auto found = Find<Batch>(batch);
     Require(!found->finalized, CL_INVALID_OPERATION);
     CheckWaits<BatchEvent>(waits.count, waits.events);
+    std::vector<std::size_t> waited_commands;
     for (cl_uint i = 0; i < waits.count; ++i) {
       auto waited = Find<BatchEvent>(static_cast<void* const*>(waits.events)[i]);
       Require(waited->batch == found, CL_INVALID_EVENT_WAIT_LIST);
+      waited_commands.push_back(waited->command);
     }
     Command command = body();
     found->text += command.line + (name ? " \"" + std::string(name) + "\"" : "") + " after " +
                    std::to_string(waits.count) + "\n" + command.details;
+    found->waits.push_back(std::move(waited_commands));
     if (event) {
       auto made = std::make_shared<BatchEvent>();
       made->batch = found;
+      made->command = found->waits.size() - 1;
       *event = Register(made);
     }
   });

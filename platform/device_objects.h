@@ -125,6 +125,7 @@ struct Batch : ObjectOf<Batch> {
   static constexpr const char* kKind = "batch";
   static constexpr cl_int kInvalid = CL_INVALID_VALUE;
   std::string text;
+  std::vector<std::vector<std::size_t>> waits;  // of each command: the positions of others
   bool finalized = false;
 };
 
@@ -132,6 +133,7 @@ struct BatchEvent : ObjectOf<BatchEvent> {
   static constexpr const char* kKind = "batch event";
   static constexpr cl_int kInvalid = CL_INVALID_EVENT;
   std::shared_ptr<Batch> batch;
+  std::size_t command = 0;
 };
 
 // One call at a time works on the device.

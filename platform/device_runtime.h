@@ -15,6 +15,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zelk_platform {
 
@@ -34,7 +35,10 @@ inline constexpr unsigned kComputeUnits = 4;
 // a structure among the arguments shows its words: {1 2 3}. A missing job name is left out.
 std::string BatchText(void* batch);
 
-// The same for hosts: clGetBatchInfoVLX(batch, kBatchTextInfo, size, text, size out).
+// For each command of the text, which ones before it it waits for, by their positions from 0.
+std::vector<std::vector<std::size_t>> BatchWaits(void* batch);
+
+// The same as BatchText for hosts: clGetBatchInfoVLX(batch, kBatchTextInfo, size, text, size out).
 inline constexpr unsigned kBatchTextInfo = 0;
 
 // The name of a buffer in the text; its sub-buffers show it with their offset.

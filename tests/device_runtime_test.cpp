@@ -124,6 +124,7 @@ TEST_F(DeviceRuntimeTest, LaunchesAreKeptWithTheirArguments) {
             "  buffer in+0, buffer out+128, u8 200, u16 65535, u32 1065353216, u64 1099511627776, "
             "{1 2 3}, local 1, buffer null\n"
             "launch empty_test_bin:empty 64/64 after 1\n");
+  EXPECT_EQ(BatchWaits(batch), (std::vector<std::vector<std::size_t>>{{}, {0}}));
 }
 
 // A program with the header of a real one.

@@ -102,6 +102,7 @@ class Host : private HostMemoryInterface {
   std::string Read(uint64_t memhdl, size_t size);
 
   ZelkContext* context() { return context_; }
+  void* batch() { return clinfo_.batch(); }
 
   BatchEvents wait_events;                   // of the next tiles
   BatchEvents events;                        // of the last tile

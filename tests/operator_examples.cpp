@@ -130,6 +130,14 @@ void AddDetection(std::vector<OperatorExample>& all) {
   all.push_back(detection);
 }
 
+void AddMatrix(std::vector<OperatorExample>& all) {
+  OperatorExample matmul =
+      Example("BatchMatMul", BATCH_MATMUL, {Make(Int8, {2, 5, 40}), Make(Int8, {2, 40, 9})},
+              {Make(Int8, {2, 5, 9})}, BatchMatMulOptions{});
+  matmul.tile.inputs.insert(matmul.tile.inputs.end(), 2, {kL1, {64}});  // its own tables
+  all.push_back(matmul);
+}
+
 void AddMoving(std::vector<OperatorExample>& all) {
   static const std::vector<int32_t> filled = {2, 64};
   all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
@@ -181,6 +189,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     AddElementwise(all);
     AddAlongAnAxis(all);
     AddDetection(all);
+    AddMatrix(all);
     AddMoving(all);
     return all;
   }();
