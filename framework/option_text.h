@@ -13,6 +13,11 @@ inline const char* AddressSpace(MemoryType kind) {
   return kind == kL1Memory ? "__fast_global" : "__global";
 }
 
+// " -DSRC_ADDR_SPACE=__global"
+inline std::string AddressSpaceOption(const std::string& operand, MemoryType kind) {
+  return " -D" + operand + "_ADDR_SPACE=" + AddressSpace(kind);
+}
+
 // "uni_fast_global_short_ptr_t"
 inline std::string UniPointerType(MemoryType kind, const std::string& element) {
   return (kind == kL1Memory ? "uni_fast_global_" : "uni_global_") + element + "_ptr_t";

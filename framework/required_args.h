@@ -30,6 +30,10 @@ class RequiredArgs {
   void AddBuffer(const char* name, const MappedMemory& memory) {
     Check(args_.AddBuffer(memory, memory.general()), "::GenKernels: setArg(", name);
   }
+  // The same, but memory of kind 0 leaves the null handle in its place.
+  void AddOptionalBuffer(const char* name, const MappedMemory& memory) {
+    Check(args_.AddOptionalBuffer(memory.general()), "::GenKernels: setArg(", name);
+  }
 
  private:
   void Check(int status, const char* action, const char* name) const {

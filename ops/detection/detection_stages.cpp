@@ -289,8 +289,7 @@ std::string DetectionStage::BuildCLFlags(const DetectionMemory& memory) const {
   for (const Buffer& b : buffers) {
     if (b.option == nullptr) continue;
     const MemoryType kind = memory[b.buffer].kind();
-    options += " -D" + std::string(b.option) + "_ADDR_SPACE=" + AddressSpace(kind) +
-               UniPointerOption(b.option, kind, b.element);
+    options += AddressSpaceOption(b.option, kind) + UniPointerOption(b.option, kind, b.element);
   }
   return options += last_options;
 }

@@ -32,7 +32,7 @@ std::string BuildCLFlags(const ElementKind& kind, const std::string& variant,
   if (variant == "uint_mod") options += " -DMOD_64_NOT_0";
   const std::string pointer = variant == "general" ? kind.pointer : "uint";
   const auto add_space = [&](const std::string& operand, const MappedMemory& memory) {
-    options += " -D" + operand + "_ADDR_SPACE=" + AddressSpace(memory.kind()) +
+    options += AddressSpaceOption(operand, memory.kind()) +
                UniPointerOption(operand, memory.kind(), pointer);
   };
   add_space("SRC", input);

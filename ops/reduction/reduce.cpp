@@ -107,7 +107,7 @@ struct Buffers {
     const bool is_signed = type == TensorDataType::Int8;
     std::string options;
     for (const auto& [buffer, kind] : spaces) {
-      options += " -D" + buffer + "_ADDR_SPACE=" + AddressSpace(kind);
+      options += AddressSpaceOption(buffer, kind);
     }
     if (type != TensorDataType::Bool) {
       options += " -DDATA_TYPE=" + element + " -DTMP_TYPE=" + element;

@@ -225,7 +225,7 @@ DeviceProgram ChooseProgram(const ZelkOpInfo_V2_0& info, const Operands& operand
 
 std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, const Operands& operands, bool requantises) {
   const auto space = [](const std::string& operand, const MappedMemory& memory) {
-    return " -D" + operand + "_ADDR_SPACE=" + AddressSpace(memory.kind());
+    return AddressSpaceOption(operand, memory.kind());
   };
   const MemoryType source = operands.input.kind();
   const std::string element = TensorTypeToCLDataType(info.inputs[0].type);

@@ -13,8 +13,8 @@ namespace {
 std::string OperandOptions(const std::string& operand, const MappedMemory& memory,
                            TensorDataType type) {
   const std::string element = TensorTypeToCLDataType(type);
-  return " -D" + operand + "_ADDR_SPACE=" + AddressSpace(memory.kind()) + " -D" + operand +
-         "_TYPE=" + element + UniPointerOption(operand + "_PTR", memory.kind(), element);
+  return AddressSpaceOption(operand, memory.kind()) + " -D" + operand + "_TYPE=" + element +
+         UniPointerOption(operand + "_PTR", memory.kind(), element);
 }
 
 // "uc" for uchar, "h" for half

@@ -1,0 +1,386 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/device_runtime.h"
+#include "tests/host.h"
+#include "tests/kept_log.h"
+#include "zelk/builtin_options.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using enum TensorDataType;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Dims = std::vector<uint32_t>;
+
+constexpr int kGather = 36;
+
+// The options live as long as the process.
+GatherOptions* Along(int32_t axis) {
+  static std::map<int32_t, GatherOptions> all;
+  all[axis].mAxis = axis;
+  return &all[axis];
+}
+
+ZelkOpInfo_V2_0 Gathering(int32_t axis, const Tensor_V2_0& data, const Tensor_V2_0& indices,
+                          const Tensor_V2_0& output) {
+  return Describe(kGather, {data, indices}, {output}, Along(axis));
+}
+
+Tensor_V2_0 Bytes(const Dims& dims, TensorDataType type = Int8) {
+  return MakeTensor(type, dims, 0.5f, -1);
+}
+
+TEST(GatherTest, ReasonsOfTheSupportCheck) {
+  const Tensor_V2_0 table = MakeTensor(Float32, {9, 5}), rows = MakeTensor(Float32, {3, 5});
+  const Tensor_V2_0 images = Bytes({2, 9, 8, 4}), at = MakeTensor(Int32, {3});
+  const Tensor_V2_0 some = Bytes({2, 3, 8, 4}), bare = MakeTensor(Int8, {9, 5});
+  const std::string only_32_bits = "U8, I8 input only support casting to Int32";
+  const std::string too_large = "I/O size over zelk buffer size";
+  const std::string no_axis = "Axis should be smaller than input rank";
+  const std::string other_scale = "I/O must be in the same scale and zero point";
+  Tensor_V2_0 per_channel = some;
+  per_channel.quant_params.scale.push_back(7);
+  const struct {
+    ZelkOpInfo_V2_0 info;
+    std::string reason;
+  } cases[] = {
+      {Gathering(0, table, at, rows), ""},
+      {Gathering(0, table, MakeTensor(Int16, {3}), rows), ""},
+      {Gathering(0, images, at, Bytes({3, 9, 8, 4})), ""},
+      {Gathering(1, images, at, some), ""},
+      {Gathering(1, images, at, per_channel), ""},
+      {Describe(kGather, {}, {rows}, Along(0)), "Input number(0) is not supported!"},
+      {Describe(kGather, {table, at}, {}, Along(0)), "Output number(0) is not supported!"},
+      {Gathering(0, MakeTensor(Float32, {1, 1, 1, 1, 5}), at, rows),
+       "Input shape dimension(5) is not supported!"},
+      {Gathering(0, table, MakeTensor(Int32, {}), rows),
+       "Input shape dimension(0) is not supported!"},
+      {Gathering(0, table, at, MakeTensor(Float32, {})),
+       "Output shape dimension(0) is not supported!"},
+      {Gathering(0, MakeTensor(Int32, {9, 5}), at, rows),
+       "Input data type(Int32) is not supported!"},
+      {Gathering(0, table, MakeTensor(Int64, {3}), rows),
+       "Input data type(Int64) is not supported!"},
+      {Gathering(0, table, at, MakeTensor(Bool, {3, 5})),
+       "Output data type(bool) is not supported!"},
+      {Gathering(0, table, at, MakeTensor(Float16, {3, 5})),
+       "Input data type is not equal to output data type"},
+      {Gathering(1, images, MakeTensor(Int16, {3}), some), only_32_bits},
+      // 4 bytes for each of 2^30 elements, and for one less
+      {Gathering(0, MakeTensor(Float32, {1 << 29}), MakeTensor(Int32, {1 << 28}),
+                 MakeTensor(Float32, {1 << 28})),
+       too_large},
+      {Gathering(0, MakeTensor(Float32, {1 << 29}), MakeTensor(Int32, {1 << 28}),
+                 MakeTensor(Float32, {(1 << 28) - 1})),
+       ""},
+      {Gathering(0, MakeTensor(Float32, {1 << 16, 1 << 16, 1 << 16, 1 << 16}), at, rows),
+       too_large},
+      {Gathering(0, table, MakeTensor(Int32, {kDynamicDimension}),
+                 MakeTensor(Float32, {kDynamicDimension, 5})),
+       ""},
+      {Describe(kGather, {table, at}, {rows}), "The description has no gather options"},
+      {Gathering(-1, images, at, some), no_axis},
+      {Gathering(4, images, at, some), no_axis},
+      {Gathering(1, table, at, rows),
+       "Only support axis = 0, if input data type is float32 or float16"},
+      {Gathering(0, images, at, MakeTensor(Int8, {3, 9, 8, 4}, 0.25f, -1)), other_scale},
+      {Gathering(1, images, at, MakeTensor(Int8, {2, 3, 8, 4}, 0.5f, 1)), other_scale},
+      {Gathering(0, MakeTensor(Int8, {9, 5}, 1, 0), at, bare),
+       "Output 0 has no scale or no zero point"},
+      {Gathering(1, images, MakeTensor(Int32, {1, 1, 3}), some),
+       "No kernel gathers along axis 1 with indices of 3 dimensions"},
+      {Gathering(0, images, MakeTensor(Int32, {1, 1, 3}), some), ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.info), c.reason) << c.info;
+}
+
+TEST(GatherTest, OptionsOfAnotherOperatorAreNone) {
+  SplitOptions split;
+  EXPECT_EQ(Host::Refusal(Describe(kGather, {Bytes({9, 5}), MakeTensor(Int32, {3})},
+                                   {Bytes({3, 5})}, &split)),
+            "The description has no gather options");
+}
+
+TEST(GatherTest, OnlyTheDataHasToBeStatic) {
+  ZelkOpInfo_V2_0 info = Gathering(0, MakeTensor(Float32, {9, 5}), MakeTensor(Int32, {3}),
+                                   MakeTensor(Float32, {3, 5}));
+  info.inputs[1].original_shape.dims = {kDynamicDimension};
+  info.outputs[0].original_shape.dims = {kDynamicDimension, 5};
+  KeptLog log(4);
+  EXPECT_EQ(Host::Refusal(info), "");
+  EXPECT_EQ(log.Take(), "");
+  info.inputs[0].original_shape.dims = {1, kDynamicDimension};
+  EXPECT_EQ(Host::Refusal(info), "");  // refused without a reason
+  EXPECT_EQ(log.Take(), "ERROR: Gather input0 should not be dynamic\n");
+}
+
+TEST(GatherTest, TilesOfGeneratedKernels) {
+  const struct {
+    int32_t axis;
+    Dims data, indices, data_tile, index_tile;
+    int32_t tile_axis;
+  } cases[] = {
+      {1, {2, 3, 100, 8}, {5, 6}, {2, 1, 1, 8}, {1, 1}, 2},
+      {3, {2, 3, 100, 8}, {5, 6}, {2, 1, 64, 8}, {1, 1}, 2},
+      {1, {4, 300}, {7}, {1, 1}, {1}, 0},
+      {2, {4, 5, 300}, {7}, {1, 1, 300}, {1}, 1},
+      {3, {2, 3, 100, 8}, {7}, {2, 1, 1, 8}, {1}, 2},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Gathering(c.axis, Bytes(c.data), MakeTensor(Int32, c.indices), Bytes({1})));
+    EXPECT_EQ(host.GetFusionInfo().type, 1);
+    EXPECT_TRUE(host.GetFusionInfo().io_to_l1);
+    const TileInfo_V2_0 tiles = host.GetTileInfo();
+    EXPECT_EQ(tiles.type, 1);
+    EXPECT_EQ(tiles.data_format, 1);
+    EXPECT_EQ(tiles.tile_axis, c.tile_axis);
+    ASSERT_EQ(tiles.basic_tile_shape.size(), 2u);
+    EXPECT_EQ(tiles.basic_tile_shape[0].dims, c.data_tile);
+    EXPECT_EQ(tiles.basic_tile_shape[1].dims, c.index_tile);
+    EXPECT_TRUE(host.RequestInternalMemory({}));
+    EXPECT_EQ(host.requests, "");
+  }
+}
+
+TEST(GatherTest, TheOutputTileHasTheIndicesInPlaceOfTheAxis) {
+  const ShapeOffset matrix{{{{8, 10}}}, {{{2, 0}}}}, single{{{{1}}}, {{{6}}}};
+  const struct {
+    Dims output;
+    ShapeOffset data, indices, tile;
+  } cases[] = {
+      {{2, 6, 8, 16},
+       {{{{2, 10, 8}}}, {{{0, 0, 8}}}},
+       {{{{3, 4}}}, {{{1, 0}}}},
+       {{{{2, 3, 4, 8}}}, {{{0, 1, 0, 8}}}}},
+      {{10}, matrix, single, {{{{8}}}, {{{2}}}}},
+      {{10, 7}, matrix, single, {{{{8, 1}}}, {{{2, 6}}}}},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Gathering(1, Bytes(c.data.first.dims), MakeTensor(Int32, {1}), Bytes(c.output)));
+    const auto outputs = host.GetOutputShapeOffset({c.data, c.indices});
+    ASSERT_EQ(outputs.size(), 1u);
+    EXPECT_EQ(outputs[0].first.dims, c.tile.first.dims);
+    EXPECT_EQ(outputs[0].second.offsets, c.tile.second.offsets);
+    KeptLog log(4);
+    EXPECT_TRUE(host.GetOutputShapeOffset({c.data}).empty());
+    EXPECT_THAT(log.Take(), StartsWith("ERROR: "));
+  }
+}
+
+TEST(GatherTest, HandWrittenKernelsTakeWholeTensorsAndAPool) {
+  const struct {
+    TensorDataType data, indices;
+    Dims shape;
+    std::vector<Shape_V2_0> planned;
+    std::string requests;  // "" when the pool is refused
+  } cases[] = {
+      {Float16, Int32, {4, 5, 6}, {{{{4, 5, 6}}}, {{{5, 7}}}}, "local_mem_pool 1 140\n"},
+      {Int8, Int32, {4, 5}, {{{{4, 5}}}, {{{7}}}}, "local_mem_pool 1 28\n"},
+      {Float32, Int16, {4, 5}, {{{{4, 5}}}, {{{7}}}}, "local_mem_pool 1 14\n"},
+      {Float32, Int32, {9}, {{{{9}}}, {{{7}}}}, "local_mem_pool 1 36\n"},
+      {Float32, Int32, {4, 5}, {{{{4, 5}}}, {{{kDynamicDimension}}}}, ""},
+      {Float32, Int32, {4, 5}, {{{{4, 5}}}, {{{1 << 29}}}}, ""},
+      {Float32, Int32, {4, 5}, {{{{4, 5}}}}, ""},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Gathering(0, MakeTensor(c.data, c.shape), MakeTensor(c.indices, {7}),
+                          MakeTensor(c.data, {7, 5})));
+    EXPECT_EQ(host.GetFusionInfo().type, 0);
+    EXPECT_FALSE(host.GetFusionInfo().io_to_l1);
+    EXPECT_EQ(host.GetTileInfo().type, 0);
+    EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
+    EXPECT_EQ(host.GetTileInfo().tile_axis, -1);
+    KeptLog log(4);
+    EXPECT_EQ(host.RequestInternalMemory(c.planned), !c.requests.empty());
+    EXPECT_EQ(host.requests, c.requests);
+    EXPECT_EQ(log.Take().starts_with("ERROR: "), c.requests.empty());
+  }
+}
+
+TEST(GatherTest, SlicesAreCopied) {
+  Host host;
+  host.Create(Gathering(0, MakeTensor(Float16, {9, 5}), MakeTensor(Int16, {2, 3}),
+                        MakeTensor(Float16, {2, 3, 5})));
+  host.RequestInternalMemory({{{{9, 5}}}, {{{2, 3}}}});
+  const Tile tile{
+      {{kL1, {4, 5}, {9, 5}, {2, 0}}, {kDram, {2, 3}}}, {{kL1, {2, 3, 5}, {2, 4, 8}}}, {1}, {2}};
+  const std::string launch =
+      "launch gather_int16_l1_dram_l1_l1_bin:gather 64/64 \"_L3_Q1\" after 0\n"
+      "  buffer in0+20, buffer in1+0, buffer out0+0, buffer local_mem_pool+0, u32 12, "
+      "u32 1, u32 1, u32 4, u32 5, u32 1, u32 1, u32 2, u32 3, u32 1, u32 2, u32 4, u32 8, "
+      "u8 2, u8 2, u8 2, u8 1, u8 0\n";
+  KeptLog log(1);
+  EXPECT_EQ(host.Generate(tile), launch);
+  EXPECT_THAT(log.Take(),
+              HasSubstr(" -DGATHER_TABLE_DATA_TYPE=char -DDST_DATA_TYPE=char"
+                        " -DGATHER_TABLE_UNI_PTR_T=uni_fast_global_char_ptr_t"
+                        " -DDST_UNI_PTR_T=uni_fast_global_char_ptr_t"
+                        " -DTEMP_BUFF_UNI_PTR_T=uni_fast_global_short_ptr_t -DINDEX_DATA_TYPE=short"
+                        " -DSRC_ADDR_SPACE=__fast_global -DINDEX_ADDR_SPACE=__global"
+                        " -DTEMP_BUFF_ADDR_SPACE=__fast_global -DDST_ADDR_SPACE=__fast_global"
+                        " -DTEMP_INT_BUFF_UNI_PTR_T=uni_fast_global_int_ptr_t"
+                        " -DINDEX_UNI_PTR_T=uni_global_short_ptr_t -DTABLE_IN_L1 -DUSE_GLSU"
+                        " -cl-restrict-access\n"));
+  EXPECT_EQ(host.Generate(tile), launch);
+  EXPECT_THAT(log.Take(), HasSubstr("::GenKernelsForCL: Kernel has been created\n"));
+}
+
+TEST(GatherTest, DynamicKernelsReadExtentsWhenTheyRun) {
+  Host host;
+  ZelkOpInfo_V2_0 info = Gathering(0, MakeTensor(Float32, {9, 5, 2}), MakeTensor(Int32, {7}),
+                                   MakeTensor(Float32, {7, 5, 2}));
+  info.outputs[0].dynamic_pitch = true;
+  host.Create(info);
+  host.RequestInternalMemory({{{{9, 5, 2}}}, {{{7}}}});
+  TileJob_V2_0 job = host.MakeJob(
+      {{{kDram, {9, 5, 2}}, {kDram, {7}}, {kDram, {1}}}, {{kDram, {7, 5, 2}}, {kDram, {3}}}});
+  job.inputs[1].shape.dims = job.outputs[0].shape.dims = {kDynamicDimension};
+  job.outputs[0].shape.dims = {kDynamicDimension, 5, 2};
+  job.inputs[1].shapeinfo_memhdl = job.inputs[2].memhdl;
+  job.outputs[0].shapeinfo_memhdl = job.outputs[1].memhdl;
+  EXPECT_EQ(host.Generate(job),
+            "launch gather_int32_dram_dram_l1_dram_bin:wrapper_gather 64/64 \"_L3_Q0\" after 0\n"
+            "  buffer in0+0, buffer in1+0, buffer out0+0, buffer local_mem_pool+0, u32 28, "
+            "u32 1, u32 9, u32 5, u32 2, u8 3, u8 4, u8 4, u8 0, u8 0, "
+            "buffer in2+0, buffer out1+0, u8 1, u8 3, u8 1\n");
+}
+
+TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {
+  const std::string empty = "empty_test_bin:empty 256/64 ";
+  const struct {
+    TensorDataType data, indices;
+    Dims shape;
+    MemoryType table, index, pool, output;
+    std::string launch;
+  } cases[] = {
+      {Int8, Int32, {9, 5}, kL1, kL1, kL1, kL1, "gather_int32_l1_l1_l1_l1_bin:gather "},
+      {Float16, Int16, {9, 5}, kL2, kL1, kDram, kL1, "gather_int16_dram_l1_dram_l1_bin:gather "},
+      {Float16, Int16, {9, 5}, kL2, kDram, kL1, kL2, "gather_int32_dram_dram_l1_dram_bin:gather "},
+      {UInt8, Int32, {9}, kL1, kL1, kL1, kL1, "gather_1d_int8_l1_l1_l1_l1_bin:gather "},
+      {Float16,
+       Int16,
+       {9},
+       kL1,
+       kDram,
+       kL1,
+       kDram,
+       "gather_1d_float16_l1_dram_l1_dram_bin:gather "},
+      {Float32, Int32, {9}, kL1, kDram, kL1, kDram, empty},
+      {Float32, Int32, {9}, kL1, kL1, kDram, kL1, empty},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.placed["local_mem_pool"] = c.pool;
+    const Dims output = c.shape.size() == 1 ? Dims{3} : Dims{3, 5};
+    host.Create(Gathering(0, MakeTensor(c.data, c.shape), MakeTensor(c.indices, {3}),
+                          MakeTensor(c.data, output)));
+    host.RequestInternalMemory({{{c.shape}}, {{{3}}}});
+    KeptLog log(4);
+    EXPECT_THAT(host.Generate({{{c.table, c.shape}, {c.index, {3}}}, {{c.output, output}}}),
+                StartsWith("launch " + c.launch));
+    EXPECT_EQ(log.Take(), c.launch == empty ? "ERROR: [VLX NN] Gather::no suitable prebuilt "
+                                              "kernel, run empty kernel!\n"
+                                            : "");
+  }
+}
+
+TEST(GatherTest, WhatHandWrittenKernelsCantReachIsRefused) {
+  const ZelkOpInfo_V2_0 info = Gathering(0, MakeTensor(Float32, {9, 5}), MakeTensor(Int32, {2, 3}),
+                                         MakeTensor(Float32, {2, 3, 5}));
+  const Operand table{kL1, {9, 5}}, indices{kL1, {2, 3}}, output{kL1, {2, 3, 5}};
+  Host host;
+  host.Create(info);
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate({{table, indices}, {output}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Gather::GenKernels: the host requested no internal memory\n");
+  host.RequestInternalMemory({{{{9, 5}}}, {{{2, 3}}}});
+  EXPECT_EQ(host.Generate({{{kL1, {9, 5}, {9, 8}}, indices}, {output}}), "refused");
+  EXPECT_EQ(host.Generate({{table, {kL1, {2, 3}, {2, 4}}}, {output}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Gather::GenKernels: no kernel reaches across a pitch of 9x8 in a "
+            "tile of 9x5\n"
+            "ERROR: [VLX NN] Gather::GenKernels: no kernel reaches across a pitch of 2x4 in a "
+            "tile of 2x3\n");
+}
+
+TEST(GatherTest, BytesAreGatheredWhereTheyLie) {
+  Host host;
+  host.Create(Gathering(1, Bytes({9, 8}), MakeTensor(Int32, {2, 6}), Bytes({9, 2, 6})));
+  const Tile tile{{{kL1, {5, 7}, {8, 8}, {2, 0}}, {kDram, {2, 3}, {2, 6}, {0, 3}}},
+                  {{kL2, {5, 2, 3}, {9, 2, 6}, {4, 0, 3}}},
+                  {0, 1, 2, 3},
+                  {1, 2, 3, 4}};
+  const std::string kernel = "_kernel_nn_gather_int8_t_0_2_output_s0_x_bx___block_id_x_84fcb7";
+  const auto words = [](const std::vector<int32_t>& values) {
+    std::string text;
+    for (int32_t value : values) text += ", " + Word(value);
+    return text;
+  };
+  KeptLog log(1);
+  EXPECT_EQ(host.Generate(tile), "launch " + kernel + "_nn_gather_int8_t_0_2_L1_L2_L2_bin:" +
+                                     kernel + " 64x1x1/64x1x1 \"" + kernel + "_L3_Q23\" after 0\n" +
+                                     "  buffer in0+0, buffer in1+0, buffer out0+0" + words({-1}) +
+                                     ", u8 255" + words({1073741824}) + ", u8 19" +
+                                     words({0,  -2, 0, 0, 8,  64, 64,                 // data
+                                            -3, 0,  0, 0, 6,  12, 12,                 // indices
+                                            3,  2,  5, 1, -3, 0,  -4, 0, 6, 12, 108,  // output
+                                            35}) +
+                                     ", local 1" + words({0, 0, 0}) + "\n");
+  EXPECT_THAT(log.Take(), HasSubstr("[Halide] Gather::GenKernels: [23/24]\n"));
+}
+
+TEST(GatherTest, TheGeneratedKernelIsThatOfTypeAxisAndIndices) {
+  const struct {
+    TensorDataType type;
+    int32_t axis;
+    Dims data, indices, output;
+    const char* name;
+  } cases[] = {
+      {UInt8, 1, {2, 9, 8}, {3}, {2, 3, 8}, "nn_gather_uint8_t_1_1"},
+      {Int8, 3, {2, 3, 4, 9}, {3}, {2, 3, 4, 3}, "nn_gather_int8_t_0_1"},
+      {Int8, 1, {2, 9, 4, 5}, {3}, {2, 3, 4, 5}, "nn_gather_int8_t_2_1"},
+      {UInt8, 1, {2, 9}, {1, 1, 2, 3}, {1, 2, 3, 2}, "nn_gather_uint8_t_0_4"},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Gathering(c.axis, Bytes(c.data, c.type), MakeTensor(Int32, c.indices),
+                          Bytes(c.output, c.type)));
+    EXPECT_THAT(host.Generate({{{kL1, c.data}, {kL1, c.indices}}, {{kL1, c.output}}}),
+                HasSubstr(std::string("84fcb7_") + c.name + "_L1_L1_L1_bin:_kernel_" + c.name));
+  }
+}
+
+TEST(GatherTest, DescriptionsWithoutAKernelEndTheProcess) {
+  Host host;
+  host.Create(
+      Gathering(1, Bytes({2, 9, 4, 5}, UInt8), MakeTensor(Int32, {1, 1, 3}), Bytes({3}, UInt8)));
+  const Tile tile{{{kL1, {2, 9, 4, 5}}, {kL1, {1, 1, 3}}}, {{kL1, {3}}}};
+  EXPECT_DEATH(host.Generate(tile), "Unspecified kernel for current model: opinfo=");
+  EXPECT_DEATH(host.GetTileInfo(), "Unspecified prefer size for current model: opinfo=");
+}
+
+TEST(GatherTest, RefusedCallsEndTheProcess) {
+  Host host;
+  host.Create(Gathering(0, MakeTensor(Float32, {9, 5}), MakeTensor(Int32, {3}),
+                        MakeTensor(Float32, {3, 5})));
+  host.RequestInternalMemory({{{{9, 5}}}, {{{3}}}});
+  const auto generate = [&](const char* call, int taken) {
+    zelk_platform::RefuseNext(call, -50, taken);
+    host.Generate({{{kL1, {9, 5}}, {kL1, {3}}}, {{kL1, {3, 5}}}});
+  };
+  EXPECT_DEATH(generate("clSetKernelArg", 3),
+               "::GenKernelsForCL::GenKernels: setArg\\(tmpBufMemObj\\) failed, err: -50");
+  EXPECT_DEATH(generate("clSetKernelArg", 17),
+               "::GenKernelsForCL\\(\\) setArg\\(uc_table_rank\\) failed, err: -50");
+  EXPECT_DEATH(generate("clBatchNDRangeKernelVLX", 0),
+               "::GenKernelsForCL\\(\\) enqueue failed, err: -50");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
