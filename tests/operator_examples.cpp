@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "tests/detection_descriptions.h"
+#include "tests/lstm_description.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops::test {
@@ -17,14 +18,6 @@ using Tensors = std::vector<Tensor_V2_0>;
 // Quantised in steps of 1/2 around 0.
 Tensor_V2_0 Make(TensorDataType type, Dims dims) {
   return MakeTensor(type, std::move(dims), 0.5f, 0);
-}
-
-// The whole of each tensor, in L1.
-Tile WholeTile(const ZelkOpInfo_V2_0& info) {
-  Tile tile;
-  for (const Tensor_V2_0& input : info.inputs) tile.inputs.push_back({kL1, input.shape.dims});
-  for (const Tensor_V2_0& output : info.outputs) tile.outputs.push_back({kL1, output.shape.dims});
-  return tile;
 }
 
 OperatorExample Example(std::string name, const ZelkOpInfo_V2_0& info) {
@@ -153,6 +146,8 @@ void AddMatrix(std::vector<OperatorExample>& all) {
               {Make(Int8, {2, 5, 9})}, BatchMatMulOptions{});
   matmul.tile.inputs.insert(matmul.tile.inputs.end(), 2, {kL1, {64}});  // its own tables
   all.push_back(matmul);
+
+  all.push_back(Example("LSTM", DescribeLstm()));
 }
 
 void AddMoving(std::vector<OperatorExample>& all) {
