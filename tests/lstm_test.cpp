@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 
 #include "platform/device_runtime.h"
@@ -37,29 +38,38 @@ TEST(LstmTest, RulesOfTheSupportCheck) {
   const auto retype = [](size_t input, TensorDataType type) {
     return [=](ZelkOpInfo_V2_0& info) { info.inputs[input].type = type; };
   };
+  const auto shift_weights = [](int32_t zero_point) {
+    return [=](ZelkOpInfo_V2_0& info) {
+      for (size_t i = 1; i <= 8; ++i) info.inputs[i].quant_params.zero_point = {zero_point};
+    };
+  };
+  const auto endless = [](ZelkOpInfo_V2_0& info) {
+    for (size_t i = 1; i <= 12; ++i) info.inputs[i].quant_params.scale = {INFINITY};
+  };
   const std::string counts =
       "[VLX NN] QLSTM::IsSupported: number of inputs/outputs are not matching as 15 inputs and 2 "
       "outputs";
   const struct {
     Change change;
     std::string reason;
-    std::string last_lines;  // without the words in front of each
+    const char* rule = "";     // as the log tells it
+    const char* operand = "";  // the same for the one that breaks it
   } cases[] = {
-      {[](auto& info) { info.outputs.push_back(info.outputs[0]); }, counts, ""},
-      {[](auto& info) { info.inputs.pop_back(); }, counts, ""},
+      {[](auto& info) { info.outputs.push_back(info.outputs[0]); }, counts},
+      {[](auto& info) { info.inputs.pop_back(); }, counts},
       {resize(0, {2, 3, 1}), kNoReason, "input Dim Num 3 == 2 is fail"},
       {scale(0, 0.0078f), kNoReason, "input Scale 0.0078 == 0.0078125 is fail"},
       {shift(0, 127), kNoReason, "input Zero 127 == 128 is fail"},
       {resize(14, {3, 4}), kNoReason, "prevOutput Dim 3 == 2 is fail"},
       {scale(1, 0), kNoReason, "weightsScale check fail"},
-      {resize(2, {4, 4}), kNoReason,
-       "weights Columns 4 == 3 is fail;inputToForgetWeights Shape check fail"},
-      {resize(8, {3, 4}), kNoReason,
-       "weights Dim Size 3 == 4 is fail;recurrentToOutputWeights Shape check fail"},
-      {shift(5, 0), kNoReason,
-       "weights Zero 0 == 130 is fail;recurrentToInputWeights Shape check fail"},
+      {resize(2, {4, 4}), kNoReason, "weights Columns 4 == 3 is fail",
+       "inputToForgetWeights Shape check fail"},
+      {resize(8, {3, 4}), kNoReason, "weights Dim Size 3 == 4 is fail",
+       "recurrentToOutputWeights Shape check fail"},
+      {shift(5, 0), kNoReason, "weights Zero 0 == 130 is fail",
+       "recurrentToInputWeights Shape check fail"},
       {scale(9, 0.5f), kNoReason, "inputGateBias Scale 0.5 == 3.05176e-05 is fail"},
-      {shift(10, 1), kNoReason, "Bias Zero 1 == 0 is fail;forgetGateBias Shape check fail"},
+      {shift(10, 1), kNoReason, "Bias Zero 1 == 0 is fail", "forgetGateBias Shape check fail"},
       {resize(13, {2, 5}), kNoReason, "prevCellState Dim Size1 5 == 4 is fail"},
       {scale(13, 1.0f / 1024), kNoReason, "stateIntegerBits is not 4 check fail"},
       {scale(13, 0.0003f), kNoReason, "prevCellState Scale check fail"},
@@ -69,26 +79,26 @@ TEST(LstmTest, RulesOfTheSupportCheck) {
       {retype(8, TensorDataType::Int8), kNoReason,
        "kRecurrentToOutputWeightsTensor data type 2 == 6 is fail"},
       {[](auto& info) { info.outputs[0].shape.dims[0] = 3; },
-       "cellStateOut Dim Size0 is not equal to Input0 batch", ""},
+       "cellStateOut Dim Size0 is not equal to Input0 batch"},
       {[](auto& info) { info.outputs[1].shape.dims.clear(); },
-       "output Dim Size0 is not equal to Input0 batch", ""},
+       "output Dim Size0 is not equal to Input0 batch"},
       {[](auto& info) { info.inputs[7].quant_params.scale.clear(); },
-       "Input 7 has no scale or no zero point", ""},
+       "Input 7 has no scale or no zero point"},
+      {shift_weights(65536), "Input 1 zero point(65536) is not between 0 and 65535"},
+      {endless, "[VLX NN] QLSTM::IsSupported: failed to quantize multiplier"},
       // An output only has to have the batches.
       {[](auto& info) {
-         info.outputs[1] = MakeTensor(TensorDataType::UInt8, {2, 7});
+         info.outputs[1].shape.dims = {2, 7};
        },
-       "", ""},
+       ""},
   };
   KeptLog log(1);
   for (const auto& c : cases) {
     ZelkOpInfo_V2_0 info = DescribeLstm();
     c.change(info);
-    std::string lines, rest = c.last_lines;
-    while (!rest.empty()) {
-      const size_t end = std::min(rest.find(';'), rest.size());
-      lines += "DEBUG: [VLX NN] QLSTM::IsSupported " + rest.substr(0, end) + "\n";
-      rest.erase(0, end + 1);
+    std::string lines;
+    for (const std::string line : {c.rule, c.operand}) {
+      if (!line.empty()) lines += "DEBUG: [VLX NN] QLSTM::IsSupported " + line + "\n";
     }
     log.Take();
     EXPECT_EQ(Host::Refusal(info), c.reason);

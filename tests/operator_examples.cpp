@@ -24,6 +24,11 @@ OperatorExample Example(std::string name, const ZelkOpInfo_V2_0& info) {
   return {std::move(name), info, WholeTile(info)};
 }
 
+// For operators whose programs don't reach the on-chip memory.
+OperatorExample ExampleInDram(std::string name, const ZelkOpInfo_V2_0& info) {
+  return {std::move(name), info, WholeTile(info, kDram)};
+}
+
 // The options live as long as the process, as examples do.
 template <class Options = BuiltinOptionsBase>
 OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors& inputs,
@@ -134,10 +139,12 @@ void AddNorms(std::vector<OperatorExample>& all) {
 
 void AddDetection(std::vector<OperatorExample>& all) {
   static DetectionPostprocessingOptions options = UsualOptions();
-  OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
-  for (Operand& input : detection.tile.inputs) input.kind = kDram;
-  for (Operand& output : detection.tile.outputs) output.kind = kDram;
-  all.push_back(detection);
+  all.push_back(ExampleInDram("DetectionPostprocess", DescribeDetection(options)));
+  all.push_back(ExampleInDram(
+      "CropAndResize",
+      DescribeCustom("CropAndResize",
+                     {Make(UInt8, {1, 8, 8, 3}), Make(Float32, {2, 4}), Make(Int32, {2})},
+                     {Make(UInt8, {2, 4, 4, 3})})));
 }
 
 void AddMatrix(std::vector<OperatorExample>& all) {

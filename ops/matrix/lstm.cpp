@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "framework/kernel_launch.h"
@@ -61,14 +62,14 @@ double AccumulatorMultiplier(const ZelkOpInfo_V2_0& info) {
 
 // Where one of the next rules doesn't hold, the log says so. The host gets no reason.
 template <class T>
-bool AreEqual(const std::string& what, const T& actual, const T& expected) {
+bool AreEqual(std::string_view what, const T& actual, const T& expected) {
   if (actual == expected) return true;
   ZELK_LOG(DEBUG) << kName << "::IsSupported " << what << " " << actual << " == " << expected
                   << " is fail";
   return false;
 }
 
-bool Holds(const std::string& what, bool rule) {
+bool Holds(std::string_view what, bool rule) {
   if (!rule) ZELK_LOG(DEBUG) << kName << "::IsSupported " << what << " check fail";
   return rule;
 }
