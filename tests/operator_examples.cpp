@@ -170,6 +170,10 @@ void AddMoving(std::vector<OperatorExample>& all) {
   all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3})},
                         {Make(Int8, {2, 3})}, axis));
   all.back().optional_arguments = 3;
+  all.push_back(ExampleInDram(
+      "GatherElement",
+      DescribeCustom("VLXEXT_GATHER_ELEMENTS", {Make(Int8, {2, 64}), Make(Int32, {2, 3})},
+                     {Make(Int8, {2, 3})}, "{\"axis\": -1}")));
 
   DepthToSpaceOptions spread;
   SpaceToDepthOptions collected;
