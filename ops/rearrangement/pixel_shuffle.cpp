@@ -17,12 +17,13 @@ namespace {
 constexpr char kNoProgram[] =
     "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty kernel!";
 
-// 2 unless the custom options have another number under the key. Malformed ones give 0, which is no
-// size.
+// 2 unless the custom options have another number under the key. Malformed options give 0, which is
+// no size, and so does a number beyond 32 bits.
 int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   const nlohmann::json options = ParseCustomOptions(info);
   const bool has_text = info.custom_option != nullptr && info.custom_option_size != 0;
-  int32_t size = has_text && options.is_null() ? 0 : 2;
+  const bool has_number = options.contains(key) && options[key].is_number_integer();
+  int32_t size = has_number || (has_text && options.is_null()) ? 0 : 2;
   GetCustOpt(options, key, size);
   return size;
 }
