@@ -112,7 +112,7 @@ TEST(GatherTest, OnlyTheDataHasToBeStatic) {
   EXPECT_EQ(Host::Refusal(info), "");
   EXPECT_EQ(log.Take(), "");
   info.inputs[0].original_shape.dims = {1, kDynamicDimension};
-  EXPECT_EQ(Host::Refusal(info), "");  // refused without a reason
+  EXPECT_EQ(Host::Refusal(info), "no reason");
   EXPECT_EQ(log.Take(), "ERROR: Gather input0 should not be dynamic\n");
 }
 

@@ -86,11 +86,10 @@ std::optional<uint32_t> PixelOperator::RowPitch(const TileTensorInfo_V2_0& opera
   };
   const uint64_t bytes =
       uint64_t{tile.pitch[2]} * tile.pitch[3] * ElementSize(op_info.inputs[0].type);
-  if (is_dense_within(0) && is_dense_within(2) && bytes <= std::numeric_limits<uint32_t>::max()) {
-    return static_cast<uint32_t>(bytes);
-  }
-  ReportPitch(operand);
-  return std::nullopt;
+  const bool is_reached =
+      is_dense_within(0) && is_dense_within(2) && bytes <= std::numeric_limits<uint32_t>::max();
+  if (!IsReached(operand, is_reached, design_.name)) return std::nullopt;
+  return static_cast<uint32_t>(bytes);
 }
 
 bool PixelOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
