@@ -122,6 +122,23 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
                         {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
 }
 
+void AddNorms(std::vector<OperatorExample>& all) {
+  static const std::vector<int32_t> last = {-1};
+  const Tensor_V2_0 axis = MakeConstant(Int32, {1}, last);
+  const Tensor_V2_0 image = Make(Float16, {1, 4, 4, 16}), channels = Make(Float16, {16});
+  static InstanceNormOptions instance_norm;
+  all.push_back(
+      Example("InstanceNorm", Describe(static_cast<int32_t>(OwnOperator::INSTANCE_NORM),
+                                       {image, channels, channels}, {image}, &instance_norm)));
+  static LayerNormOptions layer_norm;
+  all.push_back(
+      Example("LayerNorm", Describe(static_cast<int32_t>(OwnOperator::LAYER_NORM),
+                                    {image, axis, channels, channels}, {image}, &layer_norm)));
+  all.push_back(Example("L2Normalization", L2_NORMALIZATION, {Make(Int8, {4, 64}), axis},
+                        {MakeTensor(Int8, {4, 64}, 1.0f / 128, 0)}));
+  all.back().tile.inputs.pop_back();  // kernels know the axis
+}
+
 void AddDetection(std::vector<OperatorExample>& all) {
   static DetectionPostprocessingOptions options = UsualOptions();
   OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
@@ -197,6 +214,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     std::vector<OperatorExample> all;
     AddElementwise(all);
     AddAlongAnAxis(all);
+    AddNorms(all);
     AddDetection(all);
     AddMatrix(all);
     AddMoving(all);
