@@ -1,5 +1,4 @@
 // Slice4D and StridedSlice.
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "platform/device_runtime.h"
