@@ -1,6 +1,5 @@
 // A host that runs a small network: it asks what the library supports, creates the operators, cuts
 // their tensors into tiles and has the library append the work of each tile to a command batch.
-#include <array>
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
@@ -16,7 +15,7 @@ using namespace brivon::zelk::ops;
 
 namespace {
 
-constexpr std::array<uint32_t, 4> kTensor = {1, 32, 16, 64};  // batch, height, width, channels
+constexpr uint32_t kHeight = 32, kWidth = 16, kChannels = 64;
 constexpr uint32_t kTileHeight = 8;
 
 void Check(bool succeeded, const char* step) {
@@ -90,12 +89,13 @@ class Memory : public HostMemoryInterface {
   std::deque<std::vector<std::byte>> constants_;
 };
 
-Tensor_V2_0 Int8Tensor(float scale, int32_t zero_point) {
+// Its dimensions are batch, height, width and channels.
+Tensor_V2_0 Int8Tensor(uint32_t channels) {
   Tensor_V2_0 tensor;
   tensor.type = TensorDataType::Int8;
-  tensor.shape.dims.assign(kTensor.begin(), kTensor.end());
-  tensor.quant_params.scale = {scale};
-  tensor.quant_params.zero_point = {zero_point};
+  tensor.shape.dims = {1, kHeight, kWidth, channels};
+  tensor.quant_params.scale = {0.5f};
+  tensor.quant_params.zero_point = {0};
   return tensor;
 }
 
@@ -106,23 +106,32 @@ struct Layer {
   size_t output;
 };
 
-Layer MakeLayer(const char* name, int32_t opcode, std::vector<size_t> inputs, size_t output,
+Layer MakeLayer(const char* name, BuiltinOperator opcode, std::vector<size_t> inputs, size_t output,
                 const std::vector<Tensor_V2_0>& tensors, BuiltinOptionsBase* option = nullptr) {
   Layer layer{name, {}, std::move(inputs), output};
-  layer.info.opcode = opcode;
+  layer.info.opcode = static_cast<int32_t>(opcode);
   for (const size_t input : layer.inputs) layer.info.inputs.push_back(tensors[input]);
   layer.info.outputs = {tensors[output]};
   layer.info.option = option;
   return layer;
 }
 
+// In lines of a readable width.
 void PrintOperators(flatbuf::ZelkOpSerializer& serializer) {
   unsigned char* buffer = nullptr;
   Check(OpApiV2_getZelkOpList(&serializer, &buffer), "Listing the operators");
-  std::printf("The library offers:");
+  std::printf("The library offers\n ");
+  size_t column = 0;
   for (const auto& [opcode, custom_name, version] : serializer.DeserializeOpList(buffer)) {
-    std::printf(" %s", custom_name.empty() ? EnumName(static_cast<BuiltinOperator>(opcode))
-                                           : custom_name.c_str());
+    std::string name = custom_name.empty() ? EnumName(static_cast<BuiltinOperator>(opcode))
+                                           : "\"" + custom_name + "\"";
+    if (name.empty()) name = EnumName(static_cast<OwnOperator>(opcode));
+    if (column + name.size() > 95) {
+      std::printf("\n ");
+      column = 0;
+    }
+    std::printf(" %s", name.c_str());
+    column += name.size() + 1;
   }
   std::printf("\n\n");
 }
@@ -136,28 +145,29 @@ void PrintSupport(const char* name, const ZelkOpInfo_V2_0& info) {
 }
 
 // A tile lies in memory of its own, cut from its tensor at a row.
-TileTensorInfo_V2_0 TileOperand(uint64_t memory, uint32_t first_row) {
+TileTensorInfo_V2_0 TileOperand(const Tensor_V2_0& tensor, uint64_t memory, uint32_t first_row) {
   TileTensorInfo_V2_0 operand;
   operand.memhdl = memory;
-  operand.shape.dims = {kTensor[0], kTileHeight, kTensor[2], kTensor[3]};
+  operand.shape = tensor.shape;
+  operand.shape.dims[1] = kTileHeight;
   operand.pitch = operand.shape;
   operand.offset.offsets = {0, 0, 0, 0};
-  operand.src_shape.dims.assign(kTensor.begin(), kTensor.end());
+  operand.src_shape = tensor.shape;
   operand.src_offset.offsets = {0, first_row, 0, 0};
   return operand;
 }
 
-// "launch PROGRAM:KERNEL 64/64 "name" after 1" as a row of a table.
-void PrintLaunches(const std::string& batch_text, const char* layer) {
+// "launch PROGRAM:KERNEL 64/64 "name" after 1" and "copy rectangle IN -> OUT ... after 1" as rows.
+void PrintCommands(const std::string& batch_text, const char* layer) {
   std::istringstream lines(batch_text);
   for (std::string line; std::getline(lines, line);) {
-    std::istringstream words(line);
-    std::string verb, program, work_size, job_name, after;
-    int waits = 0;
-    if (!(words >> verb >> program >> work_size >> job_name >> after >> waits)) continue;
-    if (verb != "launch") continue;
-    std::printf("  %-8s %-34s %-8s %s\n", layer, program.substr(0, program.find(':')).c_str(),
-                work_size.c_str(), waits == 0 ? "nothing" : "the step before");
+    const bool is_launch = line.starts_with("launch ");
+    if (!is_launch && !line.starts_with("copy ")) continue;
+    std::string what = "a copy";
+    if (is_launch) what = line.substr(7, line.find(':') - 7);
+    if (what.size() > 40) what = what.substr(0, 37) + "...";
+    std::printf("  %-8s %-42s %s\n", layer, what.c_str(),
+                line.ends_with(" after 0") ? "nothing" : "the layer before");
   }
 }
 
@@ -167,15 +177,18 @@ int main() {
   flatbuf::ZelkOpSerializer serializer;
   PrintOperators(serializer);
 
-  // x is rectified, weighted by a gate and turned into probabilities.
-  const Tensor_V2_0 feature = Int8Tensor(0.5f, 0), probability = Int8Tensor(1.0f / 256, -128);
-  const std::vector<Tensor_V2_0> tensors = {feature, feature, feature, feature, probability};
-  enum { kX, kPositive, kGate, kWeighted, kResult };
-  SoftmaxOptions softmax;
+  // x is rectified, shifted and weighted, and stands beside the result in the end.
+  enum { kX, kPositive, kBias, kShifted, kGate, kWeighted, kResult };
+  std::vector<Tensor_V2_0> tensors(kResult, Int8Tensor(kChannels));
+  tensors.push_back(Int8Tensor(2 * kChannels));
+  ConcatenationOptions along_channels;
+  along_channels.mAxis = 3;
   const std::vector<Layer> network = {
-      MakeLayer("relu", 19, {kX}, kPositive, tensors),
-      MakeLayer("mul", 18, {kPositive, kGate}, kWeighted, tensors),
-      MakeLayer("softmax", 25, {kWeighted}, kResult, tensors, &softmax),
+      MakeLayer("relu", BuiltinOperator::RELU, {kX}, kPositive, tensors),
+      MakeLayer("add", BuiltinOperator::ADD, {kPositive, kBias}, kShifted, tensors),
+      MakeLayer("mul", BuiltinOperator::MUL, {kShifted, kGate}, kWeighted, tensors),
+      MakeLayer("concat", BuiltinOperator::CONCATENATION, {kWeighted, kX}, kResult, tensors,
+                &along_channels),
   };
 
   std::printf("Does it run this network?\n");
@@ -208,35 +221,37 @@ int main() {
   for (uint32_t id = 0; id < network.size(); ++id) {
     unsigned char* buffer = nullptr;
     Check(OpApiV2_getTileInfo(context, id, &buffer), "Planning");
-    const TileInfo_V2_0 proposal = serializer.DeserializeTileInfo(buffer);
-    std::printf("  %-18s %s\n", network[id].name, proposal.basic_tile_shape[0].DebugStr().c_str());
+    const std::vector<Shape_V2_0> tiles = serializer.DeserializeTileInfo(buffer).basic_tile_shape;
+    std::printf("  %-18s %s\n", network[id].name,
+                tiles.empty() ? "any" : tiles[0].DebugStr().c_str());
   }
 
-  const uint32_t tile_count = kTensor[1] / kTileHeight;
+  constexpr uint32_t kTileCount = kHeight / kTileHeight;
   size_t shown = 0;
-  for (uint32_t tile = 0; tile < tile_count; ++tile) {
-    std::printf("\nTile %u of %u\n  %-8s %-34s %-8s %s\n", tile + 1, tile_count, "layer", "program",
-                "work", "waits for");
+  for (uint32_t tile = 0; tile < kTileCount; ++tile) {
+    std::printf("\nTile %u of %u\n  %-8s %-42s %s\n", tile + 1, kTileCount, "layer", "runs",
+                "after");
     std::vector<uint64_t> tile_memory;
-    for (size_t i = 0; i < tensors.size(); ++i) {
-      tile_memory.push_back(memory.Allocate(kTensor[0] * kTileHeight * kTensor[2] * kTensor[3]));
+    for (const Tensor_V2_0& tensor : tensors) {
+      tile_memory.push_back(memory.Allocate(kTileHeight * kWidth * tensor.shape.dims[3]));
     }
     BatchEvents previous, events;
     for (uint32_t id = 0; id < network.size(); ++id) {
+      const auto operand = [&](size_t tensor) {
+        return TileOperand(tensors[tensor], tile_memory[tensor], tile * kTileHeight);
+      };
       TileJob_V2_0 job;
       job.vec_tile_id = {0, tile, 0, 0};
-      job.vec_tile_cnt = {1, tile_count, 1, 1};
-      for (const size_t input : network[id].inputs) {
-        job.inputs.push_back(TileOperand(tile_memory[input], tile * kTileHeight));
-      }
-      job.outputs.push_back(TileOperand(tile_memory[network[id].output], tile * kTileHeight));
+      job.vec_tile_cnt = {1, kTileCount, 1, 1};
+      for (const size_t input : network[id].inputs) job.inputs.push_back(operand(input));
+      job.outputs.push_back(operand(network[id].output));
       Check(OpApiV2_genKernels(context, id, serializer.SerializeOpenCLInfo(device.handles),
                                &previous, &events, serializer.SerializeTileJob(job)),
             "Generating a tile");
       previous = std::move(events);  // the next layer starts when this one is done
       events.clear();
       const std::string text = device.BatchText();
-      PrintLaunches(text.substr(shown), network[id].name);
+      PrintCommands(text.substr(shown), network[id].name);
       shown = text.size();
     }
   }

@@ -48,6 +48,16 @@ bool WasLaunched(int status, std::string_view operator_name, std::string_view ke
   return false;
 }
 
+bool ReportLaunch(int status, std::string_view operator_name) {
+  if (status != CL_SUCCESS) {
+    ZELK_LOG(ERROR) << operator_name
+                    << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
+    return false;
+  }
+  ZELK_LOG(DEBUG) << operator_name << "::GenKernels addNDRangeKernelVLX Done";
+  return true;
+}
+
 TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target, KernelCache& cache,
                        const DeviceProgram& program, const char* kernel_name, Placement placement,
                        const char* no_program)
@@ -77,10 +87,14 @@ bool TileLaunch::Append(const WorkSize& work, const std::string& job_name, const
                     << " can't take an argument, err: " << status;
     return false;
   }
-  const int status = AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events,
-                                  target_.events, job_name);
+  const int status = TryAppend(work, job_name);
   if (status != CL_SUCCESS && refused != nullptr) ZELK_LOG(FATAL) << refused << ", err: " << status;
   return WasLaunched(status, operator_name_, is_empty() ? "empty" : kernel_name_);
+}
+
+int TileLaunch::TryAppend(const WorkSize& work, const std::string& job_name) {
+  return AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events, target_.events,
+                      job_name);
 }
 
 }  // namespace brivon::zelk::ops

@@ -40,6 +40,8 @@ int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const 
 // The answer of an operator without a text of its own for a refused launch: whether the status says
 // that it happened, with an ERROR line if it didn't.
 bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name);
+// The same in the words of some operators, whose log also tells of a launch that happened.
+bool ReportLaunch(int status, std::string_view operator_name);
 
 // One launch of a hand-written kernel: found in the operator's cache or created, then given its
 // arguments, then appended.
@@ -70,6 +72,8 @@ class TileLaunch {
   // False, after an ERROR line, when the runtime refused the launch or, before, an argument. With a
   // text of the operator's own, a refused launch ends the process.
   bool Append(const WorkSize& work, const std::string& job_name, const char* refused = nullptr);
+  // Only gives the status, for operators that report refusals of every kind themselves.
+  int TryAppend(const WorkSize& work, const std::string& job_name);
 
  private:
   TileLaunch(const char* operator_name, const LaunchTarget& target, const char* kernel_name,

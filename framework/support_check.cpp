@@ -42,6 +42,10 @@ bool SupportCheck::OutputDimensions(size_t i, int32_t largest) {
   return Dimensions("Output", i, info_.outputs[i], largest);
 }
 
+bool SupportCheck::InputExtent(size_t i, size_t dimension, int32_t largest) {
+  return Extent("Input", i, info_.inputs[i], dimension, largest);
+}
+
 bool SupportCheck::SameShape(size_t input, size_t output) {
   const Shape_V2_0 &a = info_.inputs[input].shape, &b = info_.outputs[output].shape;
   return Require(a.dims == b.dims, "Input shape", input, "(", a.DebugStr(), ") is not equal to ",
@@ -136,12 +140,16 @@ bool SupportCheck::Type(const char* side, const Tensor_V2_0& tensor, TypeSet all
 bool SupportCheck::Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor,
                               int32_t largest) {
   for (size_t d = 0; d < tensor.shape.dims.size(); ++d) {
-    const auto value = static_cast<int32_t>(tensor.shape.dims[d]);
-    if (value == -1 || (value >= 1 && value <= largest)) continue;
-    return Refuse("Dim ", d, " of ", side, " ", i, "(", value, ") is not between ", 1, " and ",
-                  largest);
+    if (!Extent(side, i, tensor, d, largest)) return false;
   }
   return true;
+}
+
+bool SupportCheck::Extent(const char* side, size_t i, const Tensor_V2_0& tensor, size_t dimension,
+                          int32_t largest) {
+  const auto value = static_cast<int32_t>(tensor.shape.dims[dimension]);
+  return Require(value == -1 || (value >= 1 && value <= largest), "Dim ", dimension, " of ", side,
+                 " ", i, "(", value, ") is not between ", 1, " and ", largest);
 }
 
 bool SupportCheck::ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,

@@ -33,6 +33,8 @@ class SupportCheck {
   // Every dimension is dynamic or lies between 1 and the largest.
   bool InputDimensions(size_t i, int32_t largest = kLargestDimension);
   bool OutputDimensions(size_t i, int32_t largest = kLargestDimension);
+  // The same for a single dimension, of which a kernel takes less.
+  bool InputExtent(size_t i, size_t dimension, int32_t largest);
   bool SameShape(size_t input, size_t output);  // in rank and every dimension
   bool SameType(size_t input, size_t output);
   bool SameQuantisation(size_t input, size_t output);
@@ -94,6 +96,8 @@ class SupportCheck {
   bool Rank(const char* side, const Tensor_V2_0& tensor, size_t lowest, size_t highest);
   bool Type(const char* side, const Tensor_V2_0& tensor, TypeSet allowed);
   bool Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t largest);
+  bool Extent(const char* side, size_t i, const Tensor_V2_0& tensor, size_t dimension,
+              int32_t largest);
   bool ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,
                  int32_t highest);
 

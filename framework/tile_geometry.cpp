@@ -17,6 +17,17 @@ bool FitsFourDimensions(size_t rank, std::string_view name) {
   return false;
 }
 
+// In so many dimensions, from the outermost on.
+bool IsDense(const TileTensorInfo_V2_0& operand, size_t dimensions) {
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  bool repeats = false;  // padding matters once something follows it
+  for (size_t i = 0; i < std::min(dimensions, pitch.size()); ++i) {
+    if (repeats && pitch[i] != shape[i]) return false;
+    repeats = repeats || shape[i] > 1;
+  }
+  return true;
+}
+
 }  // namespace
 
 uint32_t TileIndex(const TileJob_V2_0& job) {
@@ -77,13 +88,11 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
 }
 
 bool IsDense(const TileTensorInfo_V2_0& operand) {
-  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
-  bool repeats = false;  // padding matters once something follows it
-  for (size_t i = 0; i < std::min(shape.size(), pitch.size()); ++i) {
-    if (repeats && pitch[i] != shape[i]) return false;
-    repeats = repeats || shape[i] > 1;
-  }
-  return true;
+  return IsDense(operand, operand.shape.dims.size());
+}
+
+bool HasDenseRows(const TileTensorInfo_V2_0& operand) {
+  return operand.shape.dims.empty() || IsDense(operand, operand.shape.dims.size() - 1);
 }
 
 uint64_t ElementCount(const Shape_V2_0& shape) {

@@ -36,6 +36,8 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std
 
 // Whether the elements of an operand follow each other without a gap.
 bool IsDense(const TileTensorInfo_V2_0& operand);
+// Whether its rows do: then the innermost pitch is the distance between any two neighbours.
+bool HasDenseRows(const TileTensorInfo_V2_0& operand);
 
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);

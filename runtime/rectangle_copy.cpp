@@ -53,7 +53,38 @@ DeviceSizes Pitches(const std::vector<Dimension>& dimensions, uint64_t Dimension
   return pitches;
 }
 
+// Dimensions that are copied whole on both sides become part of the one around them.
+std::vector<Dimension> MergeWhole(const Shape_V2_0& srcPitch, const Offset_V2_0& srcOffset,
+                                  const Shape_V2_0& dstPitch, const Offset_V2_0& dstOffset,
+                                  const Shape_V2_0& copyShape) {
+  std::vector<Dimension> dimensions;
+  for (size_t i = 0; i < srcPitch.dims.size(); ++i) {
+    const uint64_t pitch = srcPitch.dims[i];
+    if (i > 0 && pitch == dstPitch.dims[i] && pitch == copyShape.dims[i] &&
+        dimensions.back().src_pitch * pitch <= kMaxMergedPitch &&
+        dimensions.back().dst_pitch * pitch <= kMaxMergedPitch) {
+      dimensions.back().Scale(pitch);
+    } else {
+      dimensions.push_back(
+          {pitch, dstPitch.dims[i], copyShape.dims[i], srcOffset.offsets[i], dstOffset.offsets[i]});
+    }
+  }
+  return dimensions;
+}
+
 }  // namespace
+
+bool IsRectangle(const Shape_V2_0& srcPitch, const Shape_V2_0& dstPitch,
+                 const Shape_V2_0& copyShape) {
+  const size_t rank = copyShape.dims.size();
+  if (rank == 0 || srcPitch.dims.size() != rank || dstPitch.dims.size() != rank) return false;
+  for (size_t i = 0; i < rank; ++i) {
+    const uint32_t extent = copyShape.dims[i];
+    if (extent == 0 || extent > srcPitch.dims[i] || extent > dstPitch.dims[i]) return false;
+  }
+  const Offset_V2_0 origin{{std::vector<uint32_t>(rank)}};
+  return MergeWhole(srcPitch, origin, dstPitch, origin, copyShape).size() <= kDeviceDimensions;
+}
 
 void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObject& dst,
                        BatchEvents& waits, cl::BatchEventVLX& event, Shape_V2_0 srcShape,
@@ -72,19 +103,8 @@ void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObjec
           " dimensions");
   }
 
-  // Dimensions that are copied whole on both sides become part of the one around them.
-  std::vector<Dimension> dimensions;
-  for (size_t i = 0; i < rank; ++i) {
-    const uint64_t pitch = srcPitch.dims[i];
-    if (i > 0 && pitch == dstPitch.dims[i] && pitch == copyShape.dims[i] &&
-        dimensions.back().src_pitch * pitch <= kMaxMergedPitch &&
-        dimensions.back().dst_pitch * pitch <= kMaxMergedPitch) {
-      dimensions.back().Scale(pitch);
-    } else {
-      dimensions.push_back(
-          {pitch, dstPitch.dims[i], copyShape.dims[i], srcOffset.offsets[i], dstOffset.offsets[i]});
-    }
-  }
+  std::vector<Dimension> dimensions =
+      MergeWhole(srcPitch, srcOffset, dstPitch, dstOffset, copyShape);
   if (dimensions.size() > kDeviceDimensions) {
     Abort("CopyRectVLX() can supprt dimension within 4 only(", dimensions.size(), ")!");
   }

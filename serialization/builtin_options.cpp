@@ -20,6 +20,24 @@ namespace brivon::zelk::ops {
   std::ostream& operator<<(std::ostream& out, Name value) { return out << EnumName(value); }
 #include "zelk/builtin_enumerations.def"
 
+const char* EnumName(OwnOperator value) {
+  switch (value) {
+    case OwnOperator::CHANNEL_SHUFFLE:
+      return "CHANNEL_SHUFFLE";
+    case OwnOperator::CROP_AND_RESIZE:
+      return "CROP_AND_RESIZE";
+    case OwnOperator::DETECTION_POSTPROCESS:
+      return "DETECTION_POSTPROCESS";
+    case OwnOperator::INSTANCE_NORM:
+      return "INSTANCE_NORM";
+    case OwnOperator::LAYER_NORM:
+      return "LAYER_NORM";
+    case OwnOperator::GATHER_ELEMENTS:
+      return "GATHER_ELEMENTS";
+  }
+  return "";
+}
+
 namespace {
 
 template <class Value>

@@ -181,6 +181,20 @@ std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
   return (answer ? "" : "refused") + appended;
 }
 
+void Host::Write(uint64_t memhdl, const std::string& bytes) {
+  EXPECT_EQ(clEnqueueWriteBuffer(clinfo_.command_queue(), memories_.at(memhdl).general(), CL_TRUE,
+                                 0, bytes.size(), bytes.data(), 0, nullptr, nullptr),
+            CL_SUCCESS);
+}
+
+std::string Host::Read(uint64_t memhdl, size_t size) {
+  std::string bytes(size, '\0');
+  EXPECT_EQ(clEnqueueReadBuffer(clinfo_.command_queue(), memories_.at(memhdl).general(), CL_TRUE, 0,
+                                size, bytes.data(), 0, nullptr, nullptr),
+            CL_SUCCESS);
+  return bytes;
+}
+
 uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
                               std::pair<int32_t, int32_t> layer_range, MemoryType type, MemoryMode,
                               std::string name, uint32_t) {

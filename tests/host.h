@@ -97,6 +97,10 @@ class Host : private HostMemoryInterface {
   TileJob_V2_0 MakeJob(const Tile& tile);
   std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
 
+  // What lies at the start of the general buffer behind an operand's memory handle.
+  void Write(uint64_t memhdl, const std::string& bytes);
+  std::string Read(uint64_t memhdl, size_t size);
+
   ZelkContext* context() { return context_; }
   void* batch() { return clinfo_.batch(); }
 

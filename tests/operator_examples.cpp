@@ -122,6 +122,23 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
                         {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
 }
 
+void AddNorms(std::vector<OperatorExample>& all) {
+  static const std::vector<int32_t> last = {-1};
+  const Tensor_V2_0 axis = MakeConstant(Int32, {1}, last);
+  const Tensor_V2_0 image = Make(Float16, {1, 4, 4, 16}), channels = Make(Float16, {16});
+  static InstanceNormOptions instance_norm;
+  all.push_back(
+      Example("InstanceNorm", Describe(static_cast<int32_t>(OwnOperator::INSTANCE_NORM),
+                                       {image, channels, channels}, {image}, &instance_norm)));
+  static LayerNormOptions layer_norm;
+  all.push_back(
+      Example("LayerNorm", Describe(static_cast<int32_t>(OwnOperator::LAYER_NORM),
+                                    {image, axis, channels, channels}, {image}, &layer_norm)));
+  all.push_back(Example("L2Normalization", L2_NORMALIZATION, {Make(Int8, {4, 64}), axis},
+                        {MakeTensor(Int8, {4, 64}, 1.0f / 128, 0)}));
+  all.back().tile.inputs.pop_back();  // kernels know the axis
+}
+
 void AddDetection(std::vector<OperatorExample>& all) {
   static DetectionPostprocessingOptions options = UsualOptions();
   OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
@@ -166,6 +183,26 @@ void AddMoving(std::vector<OperatorExample>& all) {
                                                          {Make(Int8, {4, 64})},
                                                          "{\"mNumGroups\": 2, \"mAxis\": 1}")));
   all.back().tile.inputs.push_back({kL1, {128}});  // its own table
+
+  const Tensors halves(2, Make(Float16, {2, 3, 4}));
+  const Tensor_V2_0 whole = Make(Float16, {2, 6, 4});
+  ConcatenationOptions joined;
+  joined.mAxis = 1;
+  all.push_back(Example("Concatenation", CONCATENATION, halves, {whole}, joined));
+  static const std::vector<uint32_t> middle = {1};
+  SplitOptions split;
+  split.mNumSplits = 2;
+  all.push_back(Example("Split", SPLIT, {whole, MakeConstant(UInt32, {1}, middle)}, halves, split));
+  all.back().tile.inputs.pop_back();  // the axis is known
+  all.push_back(Example("Reshape", RESHAPE, {whole}, {Make(Float16, {48})}));
+
+  static const std::vector<int32_t> ones = {1, 1, 1};
+  const Tensor_V2_0 position = MakeConstant(Int32, {3}, ones);
+  const Tensors element = {Make(Float16, {1, 1, 1})};
+  all.push_back(Example("Slice4D", SLICE, {whole, position, position}, element));
+  all.push_back(
+      Example("StridedSlice", STRIDED_SLICE, {whole, position, position, position}, element));
+  all.back().tile.inputs.pop_back();  // kernels take no strides
 }
 
 }  // namespace
@@ -177,6 +214,7 @@ const std::vector<OperatorExample>& OperatorExamples() {
     std::vector<OperatorExample> all;
     AddElementwise(all);
     AddAlongAnAxis(all);
+    AddNorms(all);
     AddDetection(all);
     AddMatrix(all);
     AddMoving(all);

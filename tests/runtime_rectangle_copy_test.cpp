@@ -88,6 +88,18 @@ TEST_F(RuntimeRectangleCopyTest, WholeDimensionsMergeWhileThePitchAllowsIt) {
       "  region 21845x3x1x1, from 0,0,0,0 pitch 21845,65535,0, to 0,0,0,0 pitch 21845,65535,0\n");
 }
 
+TEST_F(RuntimeRectangleCopyTest, ARectangleLiesInBothTensorsAndHasFourDimensions) {
+  const auto is_rectangle = [](Sizes src_pitch, Sizes dst_pitch, Sizes extent) {
+    return IsRectangle({{src_pitch}}, {{dst_pitch}}, {{extent}});
+  };
+  EXPECT_TRUE(is_rectangle({2, 9, 9, 9, 3}, {2, 8, 8, 8, 3}, {2, 7, 7, 7, 3}));
+  EXPECT_FALSE(is_rectangle({2, 9, 9, 9, 3}, {2, 8, 8, 8, 4}, {2, 7, 7, 7, 3}));
+  EXPECT_FALSE(is_rectangle({2, 3}, {2, 2}, {2, 3}));
+  EXPECT_FALSE(is_rectangle({2, 3}, {2, 3}, {2, 0}));
+  EXPECT_FALSE(is_rectangle({2, 3}, {1, 2, 3}, {2, 3}));
+  EXPECT_FALSE(is_rectangle({}, {}, {}));
+}
+
 TEST_F(RuntimeRectangleCopyTest, Mode2IsForSmallAllocations) {
   Copy copy{{2, 2}, {0, 0}, {2, 8}, {2, 2}, {0, 0}, {2, 4}, {2, 2}, 4, true};
   EXPECT_EQ(Append(copy),

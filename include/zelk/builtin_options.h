@@ -27,6 +27,7 @@ enum class OwnOperator : int32_t {
   LAYER_NORM = 20010,
   GATHER_ELEMENTS = 20016,
 };
+const char* EnumName(OwnOperator value);
 
 // Pairs of padding before and after, one for each padded dimension.
 struct Padding {

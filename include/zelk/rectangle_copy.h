@@ -10,6 +10,11 @@
 
 namespace brivon::zelk::ops {
 
+// Whether one command can copy such a block between tensors with these pitches. The functions below
+// end the process when it can't.
+bool IsRectangle(const Shape_V2_0& srcPitch, const Shape_V2_0& dstPitch,
+                 const Shape_V2_0& copyShape);
+
 // Tensors without gaps. The event afterwards is the copy's own; it is empty, after a message, when
 // no copy was appended because the device runtime is missing. A refused copy ends the process.
 void CopyRectVLX(const cl::BatchVLX& batch, MemoryObject& src, MemoryObject& dst,

@@ -14,7 +14,7 @@ namespace {
 constexpr const char* kPrefix = "[VLX NN] Softmax";
 constexpr float kLog2E = 1.442695f;
 // The quantised kernel takes the length of the axis in 16 bits.
-constexpr uint32_t kLongestQuantisedAxis = 65535;
+constexpr int32_t kLongestQuantisedAxis = 65535;
 
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32};
@@ -34,12 +34,9 @@ constexpr SoftmaxPrograms kPrograms[] = {
 // value on.
 bool HasQuantisedSoftmaxTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
-  const uint32_t length = input.shape.dims.back();
   const bool is_signed = input.type == TensorDataType::Int8;
   const int32_t lowest = is_signed ? -128 : 0;
-  return check.Require(length == kDynamicDimension || length <= kLongestQuantisedAxis, "Dim ",
-                       input.shape.dims.size() - 1, " of Input ", 0, "(", length,
-                       ") is not between ", 1, " and ", kLongestQuantisedAxis) &&
+  return check.InputExtent(0, input.shape.dims.size() - 1, kLongestQuantisedAxis) &&
          check.RequireQuietly(HasQuantisation(output) && FirstScale(output) == 1.0f / 256 &&
                                   FirstZeroPoint(output) == lowest,
                               kPrefix, "::IsSupported: data type of tensor is ",

@@ -124,13 +124,4 @@ bool NamedArgs::Report(const char* prefix) const {
   return all_taken;
 }
 
-bool ReportLaunch(int status, const char* prefix) {
-  if (status != CL_SUCCESS) {
-    ZELK_LOG(ERROR) << prefix << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
-    return false;
-  }
-  ZELK_LOG(DEBUG) << prefix << "::GenKernels addNDRangeKernelVLX Done";
-  return true;
-}
-
 }  // namespace brivon::zelk::ops

@@ -88,9 +88,6 @@ class NamedArgs {
   size_t count_ = 0;
 };
 
-// Whether the status says that the tile was launched. The log tells either way.
-bool ReportLaunch(int status, const char* prefix);
-
 // What a tile's launch follows from, as pairs of name and value. For DEBUG alone.
 template <class... Values>
 void LogInit(const std::string& options, const char* prefix,

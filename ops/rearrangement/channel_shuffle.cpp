@@ -7,6 +7,7 @@
 #include "framework/kernel_launch.h"
 #include "framework/options_of.h"
 #include "framework/registration.h"
+#include "framework/served_operator.h"
 #include "framework/support_check.h"
 #include "ops/rearrangement/shuffled_tile.h"
 
@@ -44,7 +45,7 @@ std::optional<ShuffleOptions> ReadOptions(const ZelkOpInfo_V2_0& info) {
 
 }  // namespace
 
-class ChannelShuffle : public ZelkOpBase {
+class ChannelShuffle : public ServedOperator {
  public:
   ChannelShuffle(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate);
 
@@ -56,10 +57,6 @@ class ChannelShuffle : public ZelkOpBase {
                   const TileJob_V2_0& job) override;
 
  private:
-  bool IsServed() const;
-
-  std::string refusal_;
-  const bool is_supported_;
   size_t dimension_ = 0;  // of the input
   ShuffledAxis axis_;
   KernelCache kernels_;
@@ -93,8 +90,8 @@ bool ChannelShuffle::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reaso
 }
 
 ChannelShuffle::ChannelShuffle(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-    : ZelkOpBase(info, std::move(delegate)), is_supported_(IsSupported(info, refusal_)) {
-  if (!is_supported_) return;
+    : ServedOperator(info, std::move(delegate), kName, IsSupported) {
+  if (!is_supported()) return;
   const std::vector<uint32_t>& input = info.inputs[0].shape.dims;
   const ShuffleOptions options = *ReadOptions(info);
   dimension_ = static_cast<size_t>(options.axis) + (options.axis < 0 ? input.size() : 0);
@@ -103,12 +100,6 @@ ChannelShuffle::ChannelShuffle(const ZelkOpInfo_V2_0& info, MemDelegateHandle de
   axis_.group_count = static_cast<uint32_t>(options.group_count);
   axis_.group_size = axis_.size / axis_.group_count;
   axis_.has_table = dimension_ == input.size() - 1 && axis_.size <= kTableSize;
-}
-
-bool ChannelShuffle::IsServed() const {
-  if (is_supported_) return true;
-  ZELK_LOG(ERROR) << kName << ": no kernel serves the operator: " << refusal_;
-  return false;
 }
 
 // Hands the host the table: where each entry of a row comes from.

@@ -7,18 +7,6 @@
 
 namespace brivon::zelk::ops {
 
-ReducingOperator::ReducingOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-                                   const char* name, SupportFunction is_supported)
-    : ZelkOpBase(info, std::move(delegate)),
-      name_(name),
-      is_supported_(is_supported(info, refusal_)) {}
-
-bool ReducingOperator::IsServed() const {
-  if (is_supported_) return true;
-  ZELK_LOG(ERROR) << name_ << ": no kernel serves the operator: " << refusal_;
-  return false;
-}
-
 bool ReducingOperator::IsServed(const TileJob_V2_0& job, uint64_t largest_stride) const {
   if (!IsServed() || !HasOperandCount(job, 1, 1, name_)) return false;
   for (const TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {

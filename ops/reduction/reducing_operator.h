@@ -4,23 +4,17 @@
 
 #include <cstdint>
 #include <limits>
-#include <string>
 #include <vector>
 
-#include "zelk/op_base.h"
+#include "framework/served_operator.h"
 
 namespace brivon::zelk::ops {
 
-class ReducingOperator : public ZelkOpBase {
+class ReducingOperator : public ServedOperator {
  protected:
-  using SupportFunction = bool (*)(const ZelkOpInfo_V2_0& info, std::string& reason);
+  using ServedOperator::ServedOperator;
 
-  // Messages begin with the name.
-  ReducingOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
-                   SupportFunction is_supported);
-
-  // Whether kernels serve the description; an ERROR line says why not.
-  bool IsServed() const;
+  using ServedOperator::IsServed;
   // The same for a tile. No two neighbours of an operand may lie farther apart than the stride.
   bool IsServed(const TileJob_V2_0& job,
                 uint64_t largest_stride = std::numeric_limits<uint32_t>::max()) const;
@@ -29,12 +23,6 @@ class ReducingOperator : public ZelkOpBase {
   // L1 memory for results to which several tiles contribute: it lasts as long as other layers may
   // come between them. False, after an ERROR line, for a size beyond 31 bits.
   bool RequestResultMemory(uint64_t size, const char* memory_name, uint64_t& handle);
-
-  const char* const name_;
-
- private:
-  std::string refusal_;
-  const bool is_supported_;
 };
 
 }  // namespace brivon::zelk::ops

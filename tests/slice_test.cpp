@@ -1,0 +1,176 @@
+// Slice4D and StridedSlice.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/device_runtime.h"
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using Type = TensorDataType;
+using Dims = std::vector<uint32_t>;
+using Values = std::vector<int32_t>;
+constexpr int kSlice = 65;
+constexpr int kStridedSlice = 45;
+
+Tensor_V2_0 Float(Dims dims) { return MakeTensor(Type::Float32, std::move(dims)); }
+
+Tensor_V2_0 Constant(const Values& values) {
+  return MakeConstant(Type::Int32, {static_cast<uint32_t>(values.size())}, values);
+}
+
+TEST(SliceTest, Slice4DRefusesWhatLiesOutsideTheTensor) {
+  const char* const begin = "[VLX NN] Slice4D::IsSupported: begin can't be bigger than shape";
+  const char* const end = "[VLX NN] Slice4D::IsSupported: begin+size can't be bigger than shape";
+  const struct {
+    Dims shape;
+    Values begin, size;
+    const char* reason;
+  } cases[] = {
+      {{2, 5}, {0, 5}, {1, -1}, ""},
+      {{2, 5}, {0, 0}, {2, 5}, ""},
+      {{2, 5}, {0, 6}, {1, 1}, begin},
+      {{2, 5}, {1, 3}, {1, 3}, end},
+      {{2, 5}, {0, 1}, {1, INT32_MAX}, end},
+      {{2, 0xFFFFFFFF}, {0, 0}, {1, 1}, begin},
+      {{2, 5}, {0, -1}, {1, 1}, "[VLX NN] Slice4D::IsSupported: begin can't be negative"},
+      {{2, 5}, {0, 0}, {1, -2}, "[VLX NN] Slice4D::IsSupported: size can't be less than -1"},
+      {{2, 5}, {0}, {1, 1}, "[VLX NN] Slice4D::IsSupported: begin is no constant with 2 values"},
+      {{2, 5}, {0, 0}, {1}, "[VLX NN] Slice4D::IsSupported: size is no constant with 2 values"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Host::Refusal(Describe(kSlice, {Float(c.shape), Constant(c.begin), Constant(c.size)},
+                                     {Float({1, 1})})),
+              c.reason);
+  }
+}
+
+TEST(SliceTest, StridedSliceRefusesWhatItsKernelsCantTake) {
+  const Values zeros = {0, 0}, ends = {6, 4}, strides = {2, -1}, no_stride = {1, 0};
+  const Tensor_V2_0 data = Float({6, 4}), begin = Constant(zeros), end = Constant(ends);
+  const auto refusal = [&](const Tensor_V2_0& stride, const Tensor_V2_0& output) {
+    return Host::Refusal(Describe(kStridedSlice, {data, begin, end, stride}, {output}));
+  };
+  EXPECT_EQ(refusal(Constant(strides), Float({3, 4})), "");
+  EXPECT_EQ(refusal(Constant(no_stride), Float({3, 4})),
+            "[VLX NN] StridedSlice::IsSupported: stride can't be 0");
+  EXPECT_EQ(refusal(MakeTensor(Type::Int32, {2}), Float({3, 4})),
+            "[VLX NN] StridedSlice::IsSupported: stride is no constant with 2 values");
+  EXPECT_EQ(refusal(Constant(strides), Float({1, 3, 4})),
+            "Output shape dimension(3) is not supported!");
+}
+
+// The rules that both have, for descriptions with one more constant than Slice4D takes at the end.
+TEST(SliceTest, ReasonsOfBothSupportChecks) {
+  const Values zeros = {0, 0}, ones = {1, 1};
+  const Tensor_V2_0 data = Float({2, 5}), begin = Constant(zeros), size = Constant(ones);
+  const auto typed = [](Type type, Dims dims) { return MakeTensor(type, std::move(dims)); };
+  const struct {
+    std::vector<Tensor_V2_0> inputs, outputs;
+    const char* reason;
+  } cases[] = {
+      {{data, begin, size}, {data}, ""},
+      {{data, begin, size}, {data, data}, "Output number(2) is not supported!"},
+      {{Float({}), begin, size}, {data}, "Input shape dimension(0) is not supported!"},
+      {{data, typed(Type::Int32, {1, 2}), size},
+       {data},
+       "Input shape dimension(2) is not supported!"},
+      {{data, begin, size},
+       {Float({1, 1, 1, 1, 1})},
+       "Output shape dimension(5) is not supported!"},
+      {{typed(Type::Bfloat16, {2, 5}), begin, size},
+       {data},
+       "Input data type(Bfloat16) is not supported!"},
+      {{data, begin, size},
+       {typed(Type::Bool, {2, 5})},
+       "Output data type(bool) is not supported!"},
+      {{data, typed(Type::Int64, {2}), size}, {data}, "Input data type(Int64) is not supported!"},
+      {{data, begin, size},
+       {typed(Type::Float16, {2, 5})},
+       "Input data type is not equal to output data type"},
+      {{Float({0, 5}), begin, size}, {data}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
+      {{data, typed(Type::Int32, {0}), size},
+       {data},
+       "Dim 0 of Input 1(0) is not between 1 and 131072"},
+      {{data, begin, size},
+       {Float({1, 131073})},
+       "Dim 1 of Output 0(131073) is not between 1 and 131072"},
+  };
+  for (auto c : cases) {
+    EXPECT_EQ(Host::Refusal(Describe(kSlice, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(kStridedSlice, c.inputs, c.outputs)),
+              "Input number(3) is not supported!");
+    c.inputs.push_back(size);
+    EXPECT_EQ(Host::Refusal(Describe(kStridedSlice, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(kSlice, c.inputs, c.outputs)),
+              "Input number(4) is not supported!");
+  }
+}
+
+class SliceTileTest : public testing::Test {
+ protected:
+  ZelkOpInfo_V2_0 Description(int opcode, Type type, Dims shape, Dims sliced) const {
+    std::vector<Tensor_V2_0> inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
+    inputs[0] = MakeTensor(type, std::move(shape));
+    return Describe(opcode, inputs, {MakeTensor(type, std::move(sliced))});
+  }
+
+  const Values positions_ = {1, 1, 1, 1};
+  Host host_;
+};
+
+TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
+  const std::pair<Type, const char*> types[] = {
+      {Type::Int8, "8bit"},    {Type::UInt8, "8bit"},    {Type::Int16, "16bit"},
+      {Type::UInt16, "16bit"}, {Type::Float16, "16bit"}, {Type::Int32, "32bit"},
+      {Type::UInt32, "32bit"}, {Type::Float32, "32bit"},
+  };
+  const Tile tile{.inputs = {{kDram, {6, 4}}, {kL1, {2}}, {kL2, {2}}, {kDram, {2}}},
+                  .outputs = {{kL1, {3, 2}}},
+                  .id = {0, 1},
+                  .count = {1, 3}};
+  const std::string rest =
+      "_bin:kernel_entry 64/64 \"%_L3_Q1\" after 0\n"
+      "  buffer in0+0, buffer in1.fast+0, buffer in2+0, buffer out0.fast+0, u32 2, "
+      "u32 1, u32 1, u32 6, u32 4";
+  const auto launch = [&](const char* program, const char* size, const std::string& name) {
+    std::string text = rest;
+    return std::string("launch ") + program + size + text.replace(text.find('%'), 1, name);
+  };
+  for (const auto& [type, size] : types) {
+    const uint32_t slice = host_.Create(Description(kSlice, type, {6, 4}, {3, 2}));
+    const uint32_t strided = host_.Create(Description(kStridedSlice, type, {6, 4}, {3, 2}));
+    EXPECT_EQ(host_.Generate(tile, slice), launch("slice4D_", size, "Slice4D") + "\n");
+    EXPECT_EQ(host_.Generate(tile, strided),
+              launch("stridedslice_", size, "StridedSlice") + ", u32 1, u32 1, u32 3, u32 2\n");
+  }
+}
+
+TEST_F(SliceTileTest, PaddedTilesAreRefused) {
+  KeptLog log(4);
+  for (const int opcode : {kSlice, kStridedSlice}) {
+    const uint32_t op = host_.Create(Description(opcode, Type::Int8, {6, 4}, {3, 2}));
+    const Operand data = {kDram, {6, 4}}, sliced = {kDram, {3, 2}}, position = {kDram, {2}};
+    const Operand padded = {kDram, {6, 4}, {6, 8}};
+    EXPECT_EQ(host_.Generate(Tile{{padded, position, position}, {sliced}}, op), "refused");
+    EXPECT_EQ(host_.Generate(Tile{{data, position, position}, {padded}}, op), "refused");
+    EXPECT_THAT(log.Take(), testing::HasSubstr("::GenKernels: the kernel can't be told about"));
+  }
+}
+
+TEST_F(SliceTileTest, ARefusedArgumentEndsTheProcess) {
+  const Operand data = {kDram, {6, 4}}, position = {kDram, {2}};
+  host_.Create(Description(kSlice, Type::Int8, {6, 4}, {3, 2}));
+  const auto refuse = [&](int argument) {
+    zelk_platform::RefuseNext("clSetKernelArg", -50, argument);
+    host_.Generate(Tile{{data, position, position}, {{kDram, {3, 2}}}});
+  };
+  EXPECT_DEATH(refuse(2), "FATAL: .* Slice4D::Execution: setArg\\(2\\) fail, err: -50");
+  EXPECT_DEATH(refuse(3), "FATAL: .* Slice4D::GenKernels: setArg\\(3\\) fail, err: -50");
+  EXPECT_DEATH(refuse(8), "FATAL: .* Slice4D::Execution: setArg\\(8\\) fail, err: -50");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
