@@ -14,7 +14,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kName[] = "[VLX NN] Gather";
-constexpr TypeSet kFloats(TensorDataType::Float16, TensorDataType::Float32);
 constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32);
 constexpr TypeSet kIndexTypes(TensorDataType::Int16, TensorDataType::Int32);

@@ -2,6 +2,7 @@
 // for a row of single values know its type.
 #include <string>
 
+#include "framework/data_type.h"
 #include "framework/dynamic_shape.h"
 #include "framework/option_text.h"
 #include "framework/required_args.h"
@@ -23,23 +24,9 @@ struct Buffers {
   MappedMemory output_shape;
 };
 
-// The type in names of programs, which don't tell signed bytes from others.
+// The type in names of programs, which don't tell signed integers from others: "int8", "float16".
 std::string ProgramWord(TensorDataType type) {
-  switch (type) {
-    case TensorDataType::Int8:
-    case TensorDataType::UInt8:
-      return "int8";
-    case TensorDataType::Int16:
-      return "int16";
-    case TensorDataType::Int32:
-      return "int32";
-    case TensorDataType::Float16:
-      return "float16";
-    case TensorDataType::Float32:
-      return "float32";
-    default:
-      return "";
-  }
+  return (kFloats.Has(type) ? "float" : "int") + std::to_string(8 * ElementSize(type));
 }
 
 DeviceProgram ChooseProgram(const ZelkOpInfo_V2_0& info, bool is_row, const Buffers& buffers) {
