@@ -175,7 +175,7 @@ TEST(GatherElementTest, OtherPlacementsRunTheEmptyKernel) {
               !c.is_served);
     EXPECT_EQ(log.Take(), c.is_served
                               ? ""
-                              : "ERROR: [VLX NN] GatherElement::CreateKernelForTarget: "
+                              : "ERROR: VLXEXT_GATHER_ELEMENTS::CreateKernelForTarget: "
                                 "kernel Unsupported build combination!: Run empty kernel!\n");
   }
 }

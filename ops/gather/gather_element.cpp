@@ -170,8 +170,8 @@ bool GatherElement::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitE
     program =
         FindProgram("vlxapi_gatherelement_int" + std::to_string(8 * element_size) + "_dram_bin");
   }
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "vlxapi_gatherelement",
-                    Placement(data_memory, output_memory), kNoProgram);
+  TileLaunch launch(name.c_str(), {clinfo, waitEvents, events}, kernels_, program,
+                    "vlxapi_gatherelement", Placement(data_memory, output_memory), kNoProgram);
   if (!launch.is_new()) ZELK_LOG(DEBUG) << name << "::GenKernels: Kernel has been created";
 
   RequiredArgs args(launch.args, name, "GenKernels");
