@@ -140,6 +140,21 @@ TEST(CropAndResizeTest, ImagesAndCropsInL1RunTheEmptyKernel) {
   }
 }
 
+TEST(CropAndResizeTest, InitialisingAgainForgetsTheKernels) {
+  const ZelkOpInfo_V2_0 info = Cropping();
+  Host host;
+  const uint32_t op = host.Create(info);
+  host.RequestInternalMemory({});
+  const Tile tile = WholeTile(info, kDram);
+  host.Generate(tile);
+  KeptLog log(1);
+  host.Generate(tile);
+  EXPECT_THAT(log.Take(), HasSubstr("GenKernels: kernel created before\n"));
+  OpApiV2_initialize(host.context(), op);
+  host.Generate(tile);
+  EXPECT_THAT(log.Take(), Not(HasSubstr("kernel created before")));
+}
+
 TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   Host host;
   host.Create(Cropping());

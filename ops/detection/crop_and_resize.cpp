@@ -60,6 +60,7 @@ class CropAndResize : public ServedOperator {
         takes_nearest_(TakesNearest(info)) {}
 
   static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
+  void Initialize() override { kernels_ = {}; }
   FusionInfo_V2_0& GetFusionInfo() override;
   TileInfo_V2_0& GetTileInfo() override;
   bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
