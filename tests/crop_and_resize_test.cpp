@@ -171,6 +171,7 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
        "across a pitch of 2x30x40x4"},
       {{{images, boxes, indices}, {{kDram, {3, 7, 9, 3}, {3, 7, 10, 3}}}},
        "across a pitch of 3x7x10x3"},
+      {{{{kDram, {2, 1, 30, 40, 3}}, boxes, indices}, {crops}}, "a tile of 5 dimensions"},
   };
   KeptLog log(4);
   for (const auto& c : cases) {
