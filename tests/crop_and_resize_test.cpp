@@ -140,6 +140,27 @@ TEST(CropAndResizeTest, ImagesAndCropsInL1RunTheEmptyKernel) {
   }
 }
 
+TEST(CropAndResizeTest, TheLogTellsHowAKernelWasChosen) {
+  const ZelkOpInfo_V2_0 info = Cropping(R"({"method": 1})");
+  Host host;
+  host.Create(info);
+  host.RequestInternalMemory({});
+  Tile tile = WholeTile(info, kDram);
+  tile.inputs[1].kind = kL1;
+  KeptLog log(1);
+  host.Generate(tile);
+  EXPECT_THAT(
+      log.Take(),
+      HasSubstr("str_cl_flags =  -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=5"
+                " -cl-gather-load-latency=11 -cl-sel-sched=src -cl-opt-sw-pipeline"
+                " -lvlx_glsu_desc  -lvlx_ate_desc"
+                " -DSRC_ADDR_SPACE=__global -DSRC_UNI_PTR_T=uni_global_uchar_ptr_t"
+                " -DROI_ADDR_SPACE=__fast_global -DROI_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
+                " -DBATCH_ADDR_SPACE=__global -DBATCH_UNI_PTR_T=uni_global_ushort_ptr_t"
+                " -DDST_ADDR_SPACE=__global -DDST_UNI_PTR_T=uni_global_uchar_ptr_t"
+                " -DTMP_BUF_ADDR_SPACE=__fast_global -DNEAREST -DOUT_8\n"));
+}
+
 TEST(CropAndResizeTest, InitialisingAgainForgetsTheKernels) {
   const ZelkOpInfo_V2_0 info = Cropping();
   Host host;
