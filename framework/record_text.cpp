@@ -1,13 +1,23 @@
 // The debug text of records, as log lines carry it.
 #include <ostream>
 
-#include "framework/dynamic_shape.h"
-#include "framework/vector_text.h"
+#include "framework/description.h"
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
 namespace {
+
+// "1 2 3"
+template <class T>
+std::string VecToString(const std::vector<T>& values) {
+  std::string text;
+  for (const T& value : values) {
+    if (!text.empty()) text += ' ';
+    text += std::to_string(value);
+  }
+  return text;
+}
 
 // One line of a block: four spaces and ".type = 1" for Line(os, 4, ".type", 1).
 template <class Value>

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "framework/dynamic_shape.h"
+#include "framework/description.h"
 #include "framework/kernel_args.h"
 #include "framework/kernel_cache.h"
 #include "framework/kernel_launch.h"

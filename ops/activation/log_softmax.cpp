@@ -1,6 +1,6 @@
 // Logarithm of the softmax along the last axis, in floating point.
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
-#include "framework/options_of.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
 #include "ops/activation/softmax_common.h"

@@ -1,8 +1,8 @@
 // Softmax along the last axis, quantised or in floating point.
 #include <climits>
 
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
-#include "framework/options_of.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "framework/custom_options.h"
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/support_check.h"
 
 namespace brivon::zelk::ops {

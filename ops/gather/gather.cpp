@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/dynamic_shape.h"
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
 #include "framework/tile_geometry.h"

@@ -5,10 +5,9 @@
 #include <utility>
 
 #include "framework/custom_options.h"
-#include "framework/dynamic_shape.h"
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
 #include "framework/option_text.h"
-#include "framework/options_of.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
 #include "framework/served_operator.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "framework/data_type.h"
-#include "framework/dynamic_shape.h"
+#include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/required_args.h"
 #include "framework/tile_geometry.h"

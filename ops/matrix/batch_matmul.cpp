@@ -8,8 +8,8 @@
 #include <optional>
 #include <utility>
 
+#include "framework/description.h"
 #include "framework/option_text.h"
-#include "framework/options_of.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <string>
 
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
 #include "ops/normalization/affine_norm.h"

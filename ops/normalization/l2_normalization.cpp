@@ -4,8 +4,8 @@
 #include <limits>
 #include <optional>
 
-#include "framework/constant_values.h"
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/served_operator.h"

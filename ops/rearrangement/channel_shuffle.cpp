@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
-#include "framework/options_of.h"
 #include "framework/registration.h"
 #include "framework/served_operator.h"
 #include "framework/support_check.h"

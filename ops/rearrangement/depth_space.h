@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
+#include "framework/description.h"
 #include "framework/kernel_cache.h"
-#include "framework/options_of.h"
 #include "framework/tile_geometry.h"
 #include "ops/rearrangement/pixel_blocks.h"
 

@@ -1,7 +1,7 @@
 // The position of the largest or the smallest element along one axis.
 #include <algorithm>
 
-#include "framework/constant_values.h"
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/support_check.h"
 #include "ops/reduction/reducing_operator.h"
 

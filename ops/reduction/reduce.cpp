@@ -5,9 +5,9 @@
 #include <string>
 #include <utility>
 
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
 #include "framework/option_text.h"
-#include "framework/options_of.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "ops/reduction/reduced_axes.h"

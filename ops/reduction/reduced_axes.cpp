@@ -4,7 +4,7 @@
 #include <limits>
 #include <span>
 
-#include "framework/constant_values.h"
+#include "framework/description.h"
 
 namespace brivon::zelk::ops {
 namespace {

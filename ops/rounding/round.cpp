@@ -1,5 +1,5 @@
 // The whole number nearest to each element.
-#include "framework/dynamic_shape.h"
+#include "framework/description.h"
 #include "framework/registration.h"
 #include "ops/rounding/unary_operator.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "framework/dynamic_shape.h"
+#include "framework/description.h"
 #include "framework/log.h"
 #include "framework/tile_geometry.h"
 #include "ops/template/halide_common.h"

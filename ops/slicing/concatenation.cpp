@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"

@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "framework/constant_values.h"
+#include "framework/description.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 

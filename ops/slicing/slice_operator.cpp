@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "framework/constant_values.h"
+#include "framework/description.h"
 #include "framework/kernel_launch.h"
 #include "framework/tile_geometry.h"
 

@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/constant_values.h"
-#include "framework/options_of.h"
+#include "framework/description.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
 #include "ops/slicing/copying_operator.h"
