@@ -60,6 +60,7 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
       {{kMean, UInt8({1, 8}), UInt8({8}), {0}}, kTooFew},
       {{kMean, rows, rows, {2}}, kTooFew},
       {{kMean, UInt8({4, kDynamicDimension}), row}, kTooFew},
+      {{kMean, UInt8({65535, 65535}), UInt8({1, 1}), {0, 1}}, kTooFew},
       {{kMean, UInt8({2, 3, 4}), UInt8({6})}, "Output shape dimension(1) is not supported!"},
       {{kMean, UInt8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
       {{kMean, UInt8({8, 65536}), UInt8({65536}), {0}}, ""},

@@ -64,8 +64,8 @@ void QuantisedConversion::CustomInitialize() {
   const size_t count = std::max(zero_points.size(), scales.size()) + 63;
   const auto add_constant = [&](const char* name) -> void* {
     if (MemoryInterface() == nullptr) return nullptr;
-    return MemoryInterface()->AddProprietaryConstTensor(mem_delegate->layer_id,
-                                                        static_cast<int32_t>(count * sizeof(int32_t)), name);
+    return MemoryInterface()->AddProprietaryConstTensor(
+        mem_delegate->layer_id, static_cast<int32_t>(count * sizeof(int32_t)), name);
   };
   auto* const zero_point_vector = static_cast<int32_t*>(add_constant(constant_names_.zero_points));
   auto* const scale_vector = static_cast<float*>(add_constant(constant_names_.scales));

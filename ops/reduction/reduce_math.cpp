@@ -70,7 +70,9 @@ bool IsReducible(const ZelkOpInfo_V2_0& info, std::string& reason) {
   }
   const ReducedAxes axes = AxesOf(info);
   const Shape_V2_0 &input = info.inputs[0].shape, &output = info.outputs[0].shape;
-  if (!check.Require(axes.ReducedCount(input) > 1u, kName,
+  // Kernels count in 31 bits.
+  const auto reduced_count = static_cast<int32_t>(axes.ReducedCount(input).value_or(0));
+  if (!check.Require(reduced_count > 1, kName,
                      "::IsSupported: reduced element number should > 1") ||
       !axes.HaveOutputRank(check)) {
     return false;
