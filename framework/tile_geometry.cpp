@@ -28,6 +28,28 @@ bool IsDense(const TileTensorInfo_V2_0& operand, size_t dimensions) {
   return true;
 }
 
+bool ReportUnfilled(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                    std::string_view name) {
+  ZELK_LOG(ERROR) << name << ": an input tile of " << input.shape.DebugStr()
+                  << " doesn't fill an output tile of " << output.shape.DebugStr();
+  return false;
+}
+
+// A single element repeats only beside an input that has more.
+bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo_V2_0> inputs,
+                const TileTensorInfo_V2_0& output) {
+  const RecordExtents needed = FourEntries(output.shape.dims, 1);
+  const RecordExtents own = FourEntries(input.shape.dims, 1);
+  for (size_t d = 0; d < needed.size(); ++d) {
+    const auto has_enough = [&](const TileTensorInfo_V2_0& operand) {
+      return FourEntries(operand.shape.dims, 1)[d] >= needed[d];
+    };
+    if (own[d] >= needed[d]) continue;
+    if (own[d] != 1 || std::none_of(inputs.begin(), inputs.end(), has_enough)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 uint32_t TileIndex(const TileJob_V2_0& job) {
@@ -189,10 +211,16 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
 
 bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
                    std::string_view name) {
-  if (ElementCount(input.shape) == ElementCount(output.shape)) return true;
-  ZELK_LOG(ERROR) << name << ": an input tile of " << input.shape.DebugStr()
-                  << " doesn't fill an output tile of " << output.shape.DebugStr();
-  return false;
+  return ElementCount(input.shape) == ElementCount(output.shape) ||
+         ReportUnfilled(input, output, name);
+}
+
+bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
+  const auto fits = [name](const TileTensorInfo_V2_0& operand) {
+    return FitsFourDimensions(operand.shape.dims.size(), name);
+  };
+  return std::all_of(job.inputs.begin(), job.inputs.end(), fits) &&
+         std::all_of(job.outputs.begin(), job.outputs.end(), fits);
 }
 
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name) {
@@ -200,16 +228,14 @@ bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_vie
 }
 
 bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name, size_t constants) {
-  const auto fits_rank = [name](const TileTensorInfo_V2_0& operand) {
-    return FitsFourDimensions(operand.shape.dims.size(), name);
-  };
-  const auto fills_output = [&](const TileTensorInfo_V2_0& input) {
-    return broadcasts || HaveEqualSize(input, job.outputs[0], name);
-  };
-  return std::all_of(job.inputs.begin(), job.inputs.end(), fits_rank) &&
-         std::all_of(job.outputs.begin(), job.outputs.end(), fits_rank) &&
-         std::all_of(job.inputs.begin(), job.inputs.end() - static_cast<std::ptrdiff_t>(constants),
-                     fills_output);
+  const TileTensorInfo_V2_0& output = job.outputs[0];
+  const std::span inputs(job.inputs.data(), job.inputs.size() - constants);
+  return FitsFourDimensions(job, name) &&
+         std::all_of(inputs.begin(), inputs.end(), [&](const TileTensorInfo_V2_0& input) {
+           return broadcasts
+                      ? ReachesAll(input, inputs, output) || ReportUnfilled(input, output, name)
+                      : HaveEqualSize(input, output, name);
+         });
 }
 
 Extents4 InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape.dims, 1)); }

@@ -79,10 +79,11 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
 // the next functions.
 bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
                    std::string_view name);
+bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name);
 // Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name);
-// The same for kernels that take every operand as it is. Inputs that broadcast may be smaller, and
-// constants that the operator added stand last, of any size.
+// The same for kernels that take every operand as it is. Inputs that broadcast may have a single
+// element where another has more, and constants that the operator added stand last, of any size.
 bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name,
                 size_t constants = 0);
 

@@ -114,6 +114,15 @@ TEST(DetectionPostprocessTest, ThreeTilesInARow) {
   }
 }
 
+TEST(DetectionPostprocessTest, InitialisingAgainKeepsTheInternalMemory) {
+  Host host;
+  host.Create(DescribeCustomDetection());
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  const std::string text = host.Generate(WholeCustomTile());
+  EXPECT_TRUE(OpApiV2_initialize(host.context(), 0));
+  EXPECT_EQ(host.Generate(WholeCustomTile()), text);
+}
+
 // Where internal memory lies decides which program runs; every program has its turn.
 TEST(DetectionPostprocessTest, Placements) {
   const struct {

@@ -68,6 +68,26 @@ TEST_P(PartialTilesTest, AreRefused) {
   EXPECT_THAT(Generate({kL1, {2, 8}}, {kL1, {2, 8}}), testing::StartsWith("launch"));
 }
 
+// An input may repeat along a dimension in which it has one element and the other has more.
+TEST(BroadcastPartialTilesTest, AreRefused) {
+  const struct {
+    Dims input1, input2, output;
+    bool is_filled;
+  } cases[] = {
+      {{4, 8}, {8}, {4, 8}, true},  {{1, 8}, {8}, {1, 8}, true},  {{4, 1}, {8}, {1, 4, 8}, true},
+      {{2, 8}, {8}, {4, 8}, false}, {{4, 8}, {4}, {4, 8}, false}, {{1, 8}, {8}, {4, 8}, false},
+  };
+  for (const int opcode : {kAdd, kMul}) {
+    Host host;
+    const Tensor_V2_0 whole = MakeTensor(Float32, {4, 8}, 1, 0);
+    host.Create(Describe(opcode, {whole, MakeTensor(Float32, {1, 8}, 1, 0)}, {whole}));
+    for (const auto& c : cases) {
+      const Tile tile{.inputs = {{kL1, c.input1}, {kL1, c.input2}}, .outputs = {{kL1, c.output}}};
+      EXPECT_EQ(host.Generate(tile) != "refused", c.is_filled) << opcode << ", case " << &c - cases;
+    }
+  }
+}
+
 TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
   if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
   const Operand dense{kL1, {2, 2, 2, 2, 8}}, uneven{kL1, {2, 2, 2, 2, 8}, {3, 3, 3, 3, 9}};

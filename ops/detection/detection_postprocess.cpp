@@ -88,7 +88,7 @@ class DetectionPostprocess : public ZelkOpBase {
   DetectionMemory MapMemory(const TileJob_V2_0& job) const;
 
   std::optional<DetectionValues> values_;
-  std::array<uint64_t, kInternalBufferCount> handles_;
+  std::vector<uint64_t> handles_ = std::vector<uint64_t>(kInternalBufferCount, kNoMemoryHandle);
   KernelCache kernels_;
 };
 
@@ -101,7 +101,6 @@ bool DetectionPostprocess::IsSupported(const ZelkOpInfo_V2_0& info, std::string&
 
 void DetectionPostprocess::Initialize() {
   ZELK_LOG(DEBUG) << "[VLX NN] DetectionPostprocess::Initialize: opinfo=" << op_info;
-  handles_.fill(kNoMemoryHandle);
   DetectionOptions options;
   std::string reason;
   if (!CheckDetection(op_info, options, reason)) {

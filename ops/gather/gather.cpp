@@ -167,7 +167,7 @@ bool Gather::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
 
 bool Gather::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                         const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 2, 1, kName) || !FitsKernel(job, true, kName)) return false;
+  if (!HasOperands(op_info, 2, 1, kName) || !FitsFourDimensions(job, kName)) return false;
   const LaunchTarget target{clinfo, waitEvents, events};
   return UsesHandWrittenKernels() ? GenKernelsForCL(target, job) : GenKernelsForHalide(target, job);
 }

@@ -51,7 +51,7 @@ bool PixelBlockOperator::IsServed() const {
 
 bool PixelBlockOperator::IsServed(const TileJob_V2_0& job) const {
   if (!IsServed() || !HasOperands(job, 1, 1, design_.name) ||
-      !FitsKernel(job, true, design_.name)) {
+      !FitsFourDimensions(job, design_.name)) {
     return false;
   }
   const Shape_V2_0 &input = job.inputs[0].shape, &output = job.outputs[0].shape;
