@@ -38,7 +38,7 @@ std::optional<int64_t> NormalisedAxis(const ZelkOpInfo_V2_0& info) {
   if (axis == nullptr) return std::nullopt;
   ZELK_LOG(DEBUG) << kName << "::axis = " << *axis;
   const auto rank = static_cast<int64_t>(info.inputs[0].shape.dims.size());
-  return *axis + 4 - (*axis < 0 ? 0 : rank);
+  return int64_t{*axis} + 4 - (*axis < 0 ? 0 : rank);
 }
 
 // Ends the process for types and axes that have none.
