@@ -11,8 +11,8 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kName[] = "[VLX NN] InstanceNorm";
-constexpr NormKernel kKernel{"instance_norm", "[VLX NN] InstanceNnorm", "gammaMemObj",
-                             "betaMemObj"};
+constexpr NormKernel kKernel{"instance_norm", "[VLX NN] InstanceNnorm", "gammaMemObj", "betaMemObj",
+                             true};
 constexpr uint32_t kChannelBlock = 8;  // that a kernel reads at once
 
 DeviceProgram ChooseProgram(TensorDataType type, const NormTile& tile) {
