@@ -222,6 +222,11 @@ TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {
                   ? ""
                   : "ERROR: [VLX NN] InstanceNorm::GenKernels: " + std::string(reason) + "\n");
   }
+  KeptLog log(4);
+  EXPECT_EQ(host_.Generate(ChannelTile(16, {})), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] InstanceNorm::GenKernels: the tile job has a gamma or beta without a "
+            "size\n");
 }
 
 TEST_F(InstanceNormTest, ARefusedArgumentEndsTheProcess) {

@@ -106,6 +106,10 @@ bool InstanceNorm::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEv
                     << " channels and writes rows of " << output.pitch.dims[3];
     return false;
   }
+  if (job.inputs[1].shape.dims.empty() || job.inputs[2].shape.dims.empty()) {
+    ZELK_LOG(ERROR) << kName << "::GenKernels: the tile job has a gamma or beta without a size";
+    return false;
+  }
 
   const TensorDataType type = op_info.inputs[0].type;
   const uint32_t element_size = ElementSize(type);
