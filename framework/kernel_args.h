@@ -50,6 +50,13 @@ class KernelArgs {
   void RequireTaken(std::string_view failure) {
     if (const int status = TakeStatus()) ZELK_LOG(FATAL) << failure << ", err: " << status;
   }
+  // The same, naming the last of those by its number.
+  void RequireLastTaken(std::string_view operator_name, std::string_view method = "GenKernels") {
+    if (const int status = TakeStatus()) {
+      ZELK_LOG(FATAL) << operator_name << "::" << method << ": setArg(" << index_ - 1
+                      << ") fail, err: " << status;
+    }
+  }
 
  private:
   int Bind(size_t size, const void* value) {

@@ -38,7 +38,7 @@ struct OperatorKernel {
 OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
                                 const std::string& kernel_name);
 
-// The kinds of memory that up to 16 operands lie in, in their order.
+// The kinds of memory that up to 21 operands lie in, in their order.
 class Placement {
  public:
   template <class... Memories>
@@ -46,7 +46,7 @@ class Placement {
     (Add(operands), ...);
   }
   void Add(const MappedMemory& operand) {
-    kinds_ = kinds_ << 4 | std::min<MemoryType>(operand.kind(), 15);
+    kinds_ = kinds_ << 3 | std::min<MemoryType>(operand.kind(), 7);
   }
   auto operator<=>(const Placement&) const = default;
 

@@ -97,8 +97,12 @@ std::string ZelkOpBase::GetJobName(const std::string& name, const TileJob_V2_0& 
   for (char& c : text) {
     if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
   }
+  return GetJobName(text, TileIndex(job));
+}
+
+std::string ZelkOpBase::GetJobName(const std::string& name, uint32_t number) const {
   const uint32_t layer_id = mem_delegate ? mem_delegate->layer_id : 0;
-  return text + "_L" + std::to_string(layer_id) + "_Q" + std::to_string(TileIndex(job));
+  return name + "_L" + std::to_string(layer_id) + "_Q" + std::to_string(number);
 }
 
 MemoryObject ZelkOpBase::GetMemoryObject(const TileTensorInfo_V2_0& operand,

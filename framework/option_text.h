@@ -3,11 +3,18 @@
 #pragma once
 
 #include <cctype>
+#include <cstdlib>
 #include <string>
 
 #include "framework/data_type.h"
 
 namespace brivon::zelk::ops {
+
+// The options that tune a kernel. The environment may leave them out.
+inline std::string UnlessUntuned(const char* tuning_options) {
+  const char* untuned = std::getenv("VLXNN_ZELK_ENABLE_CpI");
+  return untuned != nullptr && untuned[0] == '1' ? "" : tuning_options;
+}
 
 inline const char* AddressSpace(MemoryType kind) {
   return kind == kL1Memory ? "__fast_global" : "__global";

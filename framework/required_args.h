@@ -1,12 +1,30 @@
 // Kernel arguments that an operator insists on: a refused one ends the process with its name.
 #pragma once
 
+#include <array>
+#include <limits>
+#include <span>
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "framework/kernel_args.h"
 #include "framework/log.h"
 
 namespace brivon::zelk::ops {
+
+// Sizes with their names, for kernels that take them in 16 bits.
+using ShortSizes = std::span<const std::pair<const char*, uint32_t>>;
+
+// Whether each fits; an ERROR line in the operator's name says which doesn't.
+inline bool FitArguments(ShortSizes sizes, std::string_view operator_name) {
+  for (const auto& [name, size] : sizes) {
+    if (size <= std::numeric_limits<uint16_t>::max()) continue;
+    ZELK_LOG(ERROR) << operator_name << "::GenKernels: no kernel takes " << size << " for " << name;
+    return false;
+  }
+  return true;
+}
 
 class RequiredArgs {
  public:
@@ -25,6 +43,12 @@ class RequiredArgs {
       }
     }
     Check(args_.Add(value), "() setArg(", name);
+  }
+  void Add(const std::array<const char*, 4>& names, const std::array<uint32_t, 4>& values) {
+    for (size_t i = 0; i < names.size(); ++i) Add(names[i], values[i]);
+  }
+  void Add(ShortSizes sizes) {
+    for (const auto& [name, size] : sizes) Add(name, static_cast<uint16_t>(size));
   }
   // The general buffer, whatever the memory's kind.
   void AddBuffer(const char* name, const MappedMemory& memory) {

@@ -14,7 +14,8 @@ ServedOperator::ServedOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle de
 
 bool ServedOperator::IsServed() const {
   if (is_supported_) return true;
-  ZELK_LOG(ERROR) << name_ << ": no kernel serves the operator: " << refusal_;
+  ZELK_LOG(ERROR) << name_ << ": no kernel serves the operator" << (refusal_.empty() ? "" : ": ")
+                  << refusal_;
   return false;
 }
 

@@ -65,6 +65,18 @@ bool SupportCheck::SameQuantisation(size_t input, size_t output) {
                  "Input ", input, " quant parms is not equal to output ", output, " quant parms");
 }
 
+bool SupportCheck::OperandsAreAddressable() {
+  double size = 0;  // no integer, so that it can't wrap
+  for (const auto* operands : {&info_.inputs, &info_.outputs}) {
+    for (const Tensor_V2_0& tensor : *operands) {
+      double tensor_size = ElementSize(tensor.type);
+      for (uint32_t d : tensor.shape.dims) tensor_size *= static_cast<int32_t>(d);  // -1: dynamic
+      size += tensor_size;
+    }
+  }
+  return RequireQuietly(size < 0x1p32, "I/O size over zelk buffer size");
+}
+
 bool SupportCheck::EightBitOperandsAreQuantised() {
   const auto quantised = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
     for (size_t i = 0; i < operands.size(); ++i) {

@@ -38,6 +38,8 @@ class SupportCheck {
   bool SameShape(size_t input, size_t output);  // in rank and every dimension
   bool SameType(size_t input, size_t output);
   bool SameQuantisation(size_t input, size_t output);
+  // All operands together take less than 2^32 bytes.
+  bool OperandsAreAddressable();
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
   // last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();

@@ -95,6 +95,26 @@ bool HasDenseRows(const TileTensorInfo_V2_0& operand) {
   return operand.shape.dims.empty() || IsDense(operand, operand.shape.dims.size() - 1);
 }
 
+bool IsReached(const TileTensorInfo_V2_0& operand, bool is_reached, std::string_view name) {
+  if (is_reached) return true;
+  ZELK_LOG(ERROR) << name << "::GenKernels: no kernel reaches across a pitch of "
+                  << operand.pitch.DebugStr() << " in a tile of " << operand.shape.DebugStr();
+  return false;
+}
+
+bool HasWholeOperands(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info, std::string_view name) {
+  if (!HasOperands(job, info.inputs.size(), info.outputs.size(), name)) return false;
+  const auto is_whole = [](const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
+    return ElementCount(operand.shape) == ElementCount(tensor.shape) && IsDense(operand);
+  };
+  if (std::equal(info.inputs.begin(), info.inputs.end(), job.inputs.begin(), is_whole) &&
+      std::equal(info.outputs.begin(), info.outputs.end(), job.outputs.begin(), is_whole)) {
+    return true;
+  }
+  ZELK_LOG(ERROR) << name << "::GenKernels: the kernels only take whole tensors without padding";
+  return false;
+}
+
 uint64_t ElementCount(const Shape_V2_0& shape) {
   uint64_t count = 1;
   for (uint32_t d : shape.dims) count *= static_cast<uint64_t>(int64_t{static_cast<int32_t>(d)});

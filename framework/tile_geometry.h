@@ -38,6 +38,12 @@ bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std
 bool IsDense(const TileTensorInfo_V2_0& operand);
 // Whether its rows do: then the innermost pitch is the distance between any two neighbours.
 bool HasDenseRows(const TileTensorInfo_V2_0& operand);
+// Passes on whether a kernel reaches every element of an operand, though it isn't told the whole
+// pitch. An ERROR line in the operator's name says if not.
+bool IsReached(const TileTensorInfo_V2_0& operand, bool is_reached, std::string_view name);
+// For kernels that know neither tiles nor pitches: whether the job has every tensor of the
+// description, whole and without gaps. An ERROR line says if not.
+bool HasWholeOperands(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info, std::string_view name);
 
 // Four entries, outermost first, whatever the rank.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);

@@ -44,6 +44,13 @@ void RunKernel(std::map<std::string, Bytes>& memory, const std::vector<Replay::A
   ASSERT_LE(slices * x_rows * length, buffer(0).size());
   ASSERT_LE(slices * y_columns * length, buffer(1).size());
   ASSERT_LE(slices * rows * columns, buffer(8).size());
+  // Rearranged inputs are as large as the inputs, and each row and column has a sum of 32 bits.
+  if (adj_x) {
+    ASSERT_LE(slices * x_rows * length, buffer(2).size());
+  }
+  ASSERT_LE(slices * y_columns * length, buffer(3).size());
+  ASSERT_LE(4 * slices * x_rows, buffer(6).size());
+  ASSERT_LE(4 * slices * y_columns, buffer(7).size());
   ASSERT_EQ(buffer(4), memory["in2"]);
   ASSERT_EQ(buffer(5), memory["in3"]);
   const auto zero_x = static_cast<int8_t>(number(17)), zero_y = static_cast<int8_t>(number(18));

@@ -141,6 +141,13 @@ TEST(ChannelShuffleTest, EachTileHasItsKernelInEachMemory) {
        "_even",
        "u32 8, u32 48, u32 96, u32 8, u32 48, u32 96, u32 0, u32 0, "
        "u16 1, u16 2, u32 0, u16 4, u32 0, u32 1"},
+      // The first rows of a longer tensor, whose length doesn't matter.
+      {1,
+       {2, 100},
+       {8, 100},
+       "_even_noloop",
+       "u32 100, u32 200, u32 200, u32 100, u32 200, u32 200, u32 0, u32 0, "
+       "u16 1, u16 1, u32 0, u16 50, u32 0, u32 2"},
       {0,
        {6},
        {},

@@ -108,11 +108,13 @@ TEST(GatherTest, OnlyTheDataHasToBeStatic) {
                                    MakeTensor(Float32, {3, 5}));
   info.inputs[1].original_shape.dims = {kDynamicDimension};
   info.outputs[0].original_shape.dims = {kDynamicDimension, 5};
+  flatbuf::ZelkOpSerializer serializer;
+  EXPECT_TRUE(OpApiV2_isDynamicShapeSupportedFn(serializer.SerializeZelkOpInfo(info)));
   KeptLog log(4);
   EXPECT_EQ(Host::Refusal(info), "");
   EXPECT_EQ(log.Take(), "");
   info.inputs[0].original_shape.dims = {1, kDynamicDimension};
-  EXPECT_EQ(Host::Refusal(info), "");  // refused without a reason
+  EXPECT_EQ(Host::Refusal(info), "no reason");
   EXPECT_EQ(log.Take(), "ERROR: Gather input0 should not be dynamic\n");
 }
 

@@ -68,6 +68,13 @@ ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs
   return info;
 }
 
+Tile WholeTile(const ZelkOpInfo_V2_0& info, MemoryType kind) {
+  Tile tile;
+  for (const Tensor_V2_0& input : info.inputs) tile.inputs.push_back({kind, input.shape.dims});
+  for (const Tensor_V2_0& output : info.outputs) tile.outputs.push_back({kind, output.shape.dims});
+  return tile;
+}
+
 std::string Word(int32_t value) { return "u32 " + std::to_string(static_cast<uint32_t>(value)); }
 
 std::string Word(float value) { return Word(std::bit_cast<int32_t>(value)); }
@@ -86,9 +93,10 @@ Host::~Host() {
 std::string Host::Refusal(const ZelkOpInfo_V2_0& info) {
   flatbuf::ZelkOpSerializer serializer;
   char reason[256] = "no operator serves this";
-  return OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(info), reason, sizeof reason)
-             ? ""
-             : reason;
+  if (OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(info), reason, sizeof reason)) {
+    return "";
+  }
+  return reason[0] == '\0' ? "no reason" : reason;
 }
 
 uint32_t Host::Create(const ZelkOpInfo_V2_0& info) {

@@ -59,6 +59,9 @@ struct Tile {
   std::vector<uint32_t> count = {1};
 };
 
+// The whole of each tensor, all in one kind of memory.
+Tile WholeTile(const ZelkOpInfo_V2_0& info, MemoryType kind = kL1);
+
 // An argument of four bytes as the text of a batch shows it.
 std::string Word(int32_t value);
 std::string Word(float value);
@@ -71,7 +74,7 @@ class Host : private HostMemoryInterface {
   Host();
   ~Host() override;
 
-  // "" for a description that an operator supports, otherwise its reason.
+  // "" for a description that an operator supports, otherwise its reason or "no reason".
   static std::string Refusal(const ZelkOpInfo_V2_0& info);
 
   // Creates and initialises an operator; the ids count from 0.

@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "tests/detection_descriptions.h"
+#include "tests/lstm_description.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops::test {
@@ -19,16 +20,13 @@ Tensor_V2_0 Make(TensorDataType type, Dims dims) {
   return MakeTensor(type, std::move(dims), 0.5f, 0);
 }
 
-// The whole of each tensor, in L1.
-Tile WholeTile(const ZelkOpInfo_V2_0& info) {
-  Tile tile;
-  for (const Tensor_V2_0& input : info.inputs) tile.inputs.push_back({kL1, input.shape.dims});
-  for (const Tensor_V2_0& output : info.outputs) tile.outputs.push_back({kL1, output.shape.dims});
-  return tile;
-}
-
 OperatorExample Example(std::string name, const ZelkOpInfo_V2_0& info) {
   return {std::move(name), info, WholeTile(info)};
+}
+
+// For operators whose programs don't reach the on-chip memory.
+OperatorExample ExampleInDram(std::string name, const ZelkOpInfo_V2_0& info) {
+  return {std::move(name), info, WholeTile(info, kDram)};
 }
 
 // The options live as long as the process, as examples do.
@@ -141,10 +139,12 @@ void AddNorms(std::vector<OperatorExample>& all) {
 
 void AddDetection(std::vector<OperatorExample>& all) {
   static DetectionPostprocessingOptions options = UsualOptions();
-  OperatorExample detection = Example("DetectionPostprocess", DescribeDetection(options));
-  for (Operand& input : detection.tile.inputs) input.kind = kDram;
-  for (Operand& output : detection.tile.outputs) output.kind = kDram;
-  all.push_back(detection);
+  all.push_back(ExampleInDram("DetectionPostprocess", DescribeDetection(options)));
+  all.push_back(ExampleInDram(
+      "CropAndResize",
+      DescribeCustom("CropAndResize",
+                     {Make(UInt8, {1, 8, 8, 3}), Make(Float32, {2, 4}), Make(Int32, {2})},
+                     {Make(UInt8, {2, 4, 4, 3})})));
 }
 
 void AddMatrix(std::vector<OperatorExample>& all) {
@@ -153,6 +153,8 @@ void AddMatrix(std::vector<OperatorExample>& all) {
               {Make(Int8, {2, 5, 9})}, BatchMatMulOptions{});
   matmul.tile.inputs.insert(matmul.tile.inputs.end(), 2, {kL1, {64}});  // its own tables
   all.push_back(matmul);
+
+  all.push_back(Example("LSTM", DescribeLstm()));
 }
 
 void AddMoving(std::vector<OperatorExample>& all) {
@@ -168,6 +170,10 @@ void AddMoving(std::vector<OperatorExample>& all) {
   all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3})},
                         {Make(Int8, {2, 3})}, axis));
   all.back().optional_arguments = 3;
+  all.push_back(ExampleInDram(
+      "GatherElement",
+      DescribeCustom("VLXEXT_GATHER_ELEMENTS", {Make(Int8, {2, 64}), Make(Int32, {2, 3})},
+                     {Make(Int8, {2, 3})}, "{\"axis\": -1}")));
 
   DepthToSpaceOptions spread;
   SpaceToDepthOptions collected;

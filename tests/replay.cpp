@@ -93,18 +93,20 @@ void Replay::Run(uint32_t seed, const Kernels& kernels) {
 
 void Replay::CarryOut(const Command& command, const Kernels& kernels) {
   std::istringstream words(command.line);
-  std::string what, place, arrow, target;
+  std::string what;
   words >> what;
   if (what == "launch") {
-    words >> place;
+    std::string program;
+    words >> program;
     const size_t name = command.line.find('"') + 1;
-    kernels({place.substr(place.find(':') + 1),
+    kernels({program.substr(program.find(':') + 1),
              name == 0 ? "" : command.line.substr(name, command.line.rfind('"') - name),
              ReadArguments(command.details)});
     return;
   }
-  words >> arrow >> place >> arrow >>
-      target;  // "rectangle in+0 -> out+0", "rectangle out+0 mode 2"
+  // "rectangle in+0 -> out+0" or, for a fill, "rectangle out+0 mode 2".
+  std::string rectangle, place, arrow, target;
+  words >> rectangle >> place >> arrow >> target;
   const std::vector<size_t> numbers = NumbersIn(command.details);
   const size_t* region = numbers.data();
   if (what == "copy") {

@@ -1,5 +1,4 @@
 // Slice4D and StridedSlice.
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "platform/device_runtime.h"
@@ -148,16 +147,35 @@ TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
   }
 }
 
-TEST_F(SliceTileTest, PaddedTilesAreRefused) {
+TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
+  const Operand whole = {kDram, {6, 4}}, sliced = {kDram, {3, 2}}, position = {kDram, {2}};
+  const struct {
+    const char* what;
+    Operand data, sliced;
+    bool is_launched;
+  } cases[] = {
+      {"padded data", {kDram, {6, 4}, {6, 8}}, sliced, false},
+      {"a padded slice", whole, {kDram, {3, 2}, {3, 8}}, false},
+      {"data cut to a tile", {kL1, {2, 4}}, sliced, false},
+      {"a slice cut to a tile", whole, {kL1, {1, 2}}, false},
+      {"tiles inside whole tensors", {kDram, {2, 2}, {6, 4}}, {kDram, {1, 2}, {3, 2}}, true},
+      {"room behind the last row", {kDram, {6, 4}, {8, 4}}, {kDram, {3, 2}, {4, 2}}, true},
+  };
   KeptLog log(4);
   for (const int opcode : {kSlice, kStridedSlice}) {
     const uint32_t op = host_.Create(Description(opcode, Type::Int8, {6, 4}, {3, 2}));
-    const Operand data = {kDram, {6, 4}}, sliced = {kDram, {3, 2}}, position = {kDram, {2}};
-    const Operand padded = {kDram, {6, 4}, {6, 8}};
-    EXPECT_EQ(host_.Generate(Tile{{padded, position, position}, {sliced}}, op), "refused");
-    EXPECT_EQ(host_.Generate(Tile{{data, position, position}, {padded}}, op), "refused");
-    EXPECT_THAT(log.Take(), testing::HasSubstr("::GenKernels: the kernel can't be told about"));
+    const std::string refusal = std::string("ERROR: [VLX NN] ") +
+                                (opcode == kSlice ? "Slice4D" : "StridedSlice") +
+                                "::GenKernels: the kernel needs whole tensors without padding\n";
+    for (const auto& c : cases) {
+      const std::string text = host_.Generate(Tile{{c.data, position, position}, {c.sliced}}, op);
+      EXPECT_EQ(text.substr(0, 6), c.is_launched ? "launch" : "refuse") << c.what;
+      EXPECT_EQ(log.Take(), c.is_launched ? "" : refusal) << c.what;
+    }
   }
+  const uint32_t dynamic =
+      host_.Create(Description(kStridedSlice, Type::Int8, {kDynamicDimension, 4}, {3, 2}));
+  EXPECT_EQ(host_.Generate(Tile{{whole, position, position}, {sliced}}, dynamic), "refused");
 }
 
 TEST_F(SliceTileTest, ARefusedArgumentEndsTheProcess) {

@@ -95,6 +95,8 @@ class ZelkOpBase : public ZelkOpAllocator {
  protected:
   // The launch name of a tile: name in small letters, layer id, row-major tile index.
   std::string GetJobName(const std::string& name, const TileJob_V2_0& job) const;
+  // The same for operators that count their own jobs, with the name as it is.
+  std::string GetJobName(const std::string& name, uint32_t number) const;
   // The device memory of a tile operand at the tile's own offset; kind 0 without a host memory
   // interface.
   MemoryObject GetMemoryObject(const TileTensorInfo_V2_0& operand,

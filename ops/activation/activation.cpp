@@ -240,27 +240,20 @@ bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
   DeviceProgram program;  // the larger memories may mix
   if (input.InL1() && output.InL1()) program = variant_->l1;
   if (input.InDram() && output.InDram()) program = variant_->dram;
-  const auto [kernel, is_new] =
-      kernels_.FindOrCreate(program, variant_->kernel, Placement(input, output), clinfo);
-  if (is_new && kernel.empty) {
-    ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
-  }
+  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, variant_->kernel,
+                    Placement(input, output));
   ZELK_LOG(DEBUG) << kName
-                  << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
+                  << (launch.is_new() ? "::kernel New a kernel"
+                                      : "::kernel with same arg already exist");
 
-  if (!kernel.empty) {
-    KernelArgs args(kernel);
-    args.AddBuffer(input, input.placed());
-    args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(0) fail");
-    args.AddBuffer(output, output.placed());
-    args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(1) fail");
-    args.Add(block);
-    args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(2) fail");
-    AddOwnArguments(args, block.extents[0], tile.rank);
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, AllComputeUnits(clinfo.device), waitEvents,
-                                  events, GetJobName("Activation", job));
-  return WasLaunched(status, kName, variant_->kernel);
+  launch.args.AddBuffer(input, input.placed());
+  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(0) fail");
+  launch.args.AddBuffer(output, output.placed());
+  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(1) fail");
+  launch.args.Add(block);
+  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(2) fail");
+  AddOwnArguments(launch.args, block.extents[0], tile.rank);
+  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Activation", job));
 }
 
 // What follows the buffers and the tile block.

@@ -112,15 +112,15 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
             std::pair{"axis_size=", axis_size_});
   }
   const DeviceProgram program = ChooseProgram(*programs, input, output);
-  const FoundKernel found =
-      kernels_.FindOrCreate(program, kernel_name, Placement(input, output), clinfo);
-  LogKernelChoice(found, input, kPrefix);
-  if (found.is_new && program) {
+  TileLaunch launch(kPrefix, {clinfo, wait_events, events}, kernels_, program, kernel_name,
+                    Placement(input, output), kNoSoftmaxProgram);
+  LogKernelChoice(launch, input, kPrefix);
+  if (launch.is_new() && program) {
     ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: binary file=" << program.name;
   }
 
-  if (!found.kernel.empty) {
-    NamedArgs args(found.kernel);
+  if (!launch.is_empty()) {
+    NamedArgs args(launch.args);
     args.Add("beta", beta_);
     args.Add("outer_size", tile->outer);
     args.Add("axis_size", axis_size_ != 0 ? axis_size_ : tile->length);  // 0 before planning
@@ -131,8 +131,8 @@ bool LogSoftmax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_eve
   }
 
   // Unlike other job names, this one keeps its capitals.
-  const int status = AppendLaunch(clinfo, found.kernel.kernel, OneWorkGroup(clinfo.device),
-                                  wait_events, events, kernel_name + GetJobName("", job));
+  const int status =
+      launch.TryAppend(OneWorkGroup(clinfo.device), kernel_name + GetJobName("", job));
   if (!ReportLaunch(status, kPrefix)) return false;
   ZELK_LOG(DEBUG) << kPrefix << "NDrange enqueue LogSoftmax success";
   return true;

@@ -237,38 +237,32 @@ bool PRelu::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, B
   if (input.InL1() && alpha.InL1() && output.InL1()) program = programs.l1;
   if (input.InDram() && alpha.InDram() && output.InDram()) program = programs.dram;
   if (input.InDram() && alpha.InL1() && output.InDram()) program = programs.dram_alpha_l1;
-  const auto [kernel, is_new] =
-      kernels_.FindOrCreate(program, "prelu", Placement(input, alpha, output), clinfo);
-  if (is_new && kernel.empty) {
-    ZELK_LOG(ERROR) << kName << "::no suitable prebuilt kernel, run empty kernel!";
-  }
+  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "prelu",
+                    Placement(input, alpha, output));
   ZELK_LOG(DEBUG) << kName
-                  << (is_new ? "::kernel New a kernel" : "::kernel with same arg already exist");
+                  << (launch.is_new() ? "::kernel New a kernel"
+                                      : "::kernel with same arg already exist");
 
-  if (!kernel.empty) {
-    KernelArgs args(kernel);
-    args.AddBuffer(input, input.placed());
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(0) fail");
-    args.AddBuffer(output, output.placed());
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(1) fail");
-    args.AddBuffer(alpha, alpha.placed());
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(2) fail");
-    args.Add(*tile);
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(3) fail");
+  launch.args.AddBuffer(input, input.placed());
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(0) fail");
+  launch.args.AddBuffer(output, output.placed());
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(1) fail");
+  launch.args.AddBuffer(alpha, alpha.placed());
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(2) fail");
+  launch.args.Add(*tile);
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(3) fail");
 
-    const uint32_t pairs_of_rows = tile->input_extents[1] >> 1;
-    const uint32_t row_blocks = tile->input_extents[0] >> 6;
-    const uint8_t row_rest = tile->input_extents[0] & 63;
-    if (IsLogEnabled(OPLogSeverity::DEBUG)) LogArguments(pairs_of_rows, row_blocks, row_rest);
-    args.AddAll(pairs_of_rows, row_blocks, row_rest);
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(4~6) fail");
-    args.AddAll(positive_multiplier_, negative_multiplier_, input_zero_point_, output_zero_point_,
-                alpha_zero_point_, positive_shift_, negative_shift_, broadcast_mode_);
-    args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(7~14) fail");
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, AllComputeUnits(clinfo.device), waitEvents,
-                                  events, GetJobName("PRelu", job));
-  return WasLaunched(status, kName, "prelu");
+  const uint32_t pairs_of_rows = tile->input_extents[1] >> 1;
+  const uint32_t row_blocks = tile->input_extents[0] >> 6;
+  const uint8_t row_rest = tile->input_extents[0] & 63;
+  if (IsLogEnabled(OPLogSeverity::DEBUG)) LogArguments(pairs_of_rows, row_blocks, row_rest);
+  launch.args.AddAll(pairs_of_rows, row_blocks, row_rest);
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(4~6) fail");
+  launch.args.AddAll(positive_multiplier_, negative_multiplier_, input_zero_point_,
+                     output_zero_point_, alpha_zero_point_, positive_shift_, negative_shift_,
+                     broadcast_mode_);
+  launch.args.RequireTaken("[VLX NN] PRelu::GenKernels: setArg(7~14) fail");
+  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("PRelu", job));
 }
 
 void PRelu::LogArguments(uint32_t pairs_of_rows, uint32_t row_blocks, uint8_t row_rest) const {

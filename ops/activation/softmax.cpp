@@ -173,12 +173,13 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
             std::pair{"channel=", tile->length}, std::pair{"axis=", axis_},
             std::pair{"outer_size=", tile->outer}, std::pair{"axis_size=", axis_size_});
   }
-  const FoundKernel found = kernels_.FindOrCreate(ChooseProgram(*programs, input, output),
-                                                  kernel_name, Placement(input, output), clinfo);
-  LogKernelChoice(found, input, kPrefix);
+  TileLaunch launch(kPrefix, {clinfo, wait_events, events}, kernels_,
+                    ChooseProgram(*programs, input, output), kernel_name, Placement(input, output),
+                    kNoSoftmaxProgram);
+  LogKernelChoice(launch, input, kPrefix);
 
-  if (!found.kernel.empty) {
-    NamedArgs args(found.kernel);
+  if (!launch.is_empty()) {
+    NamedArgs args(launch.args);
     if (quantised) {
       ZELK_LOG(DEBUG) << kPrefix << "::GenKernels: set args of asym8";
       AddBuffer(args, "inputMemObj", input);
@@ -198,8 +199,7 @@ bool SoftMax::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events
     if (!args.Report(kPrefix)) return false;
   }
 
-  const int status = AppendLaunch(clinfo, found.kernel.kernel, OneWorkGroup(clinfo.device),
-                                  wait_events, events, GetJobName(kernel_name, job));
+  const int status = launch.TryAppend(OneWorkGroup(clinfo.device), GetJobName(kernel_name, job));
   if (!ReportLaunch(status, kPrefix)) return false;
   ZELK_LOG(DEBUG) << "NDrange enqueue softmax success";
   return true;

@@ -95,12 +95,10 @@ DeviceProgram ChooseProgram(const SoftmaxPrograms& programs, const MappedMemory&
   return input.InL1() ? programs.l1 : programs.dram;
 }
 
-void LogKernelChoice(const FoundKernel& found, const MappedMemory& input, const char* prefix) {
-  if (!found.is_new) {
+void LogKernelChoice(const TileLaunch& launch, const MappedMemory& input, const char* prefix) {
+  if (!launch.is_new()) {
     ZELK_LOG(DEBUG) << prefix << "::GenKernels: kernel created before";
-  } else if (found.kernel.empty) {
-    ZELK_LOG(ERROR) << prefix << "::GenKernels: Unsupported build combination! Run empty kernel!";
-  } else {
+  } else if (!launch.is_empty()) {
     ZELK_LOG(DEBUG) << prefix << "::GenKernels: Create a new kernel with binary header("
                     << (input.InL1() ? "L1" : "DRAM") << ")";
   }

@@ -10,8 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/kernel_args.h"
-#include "framework/kernel_cache.h"
+#include "framework/kernel_launch.h"
 #include "framework/support_check.h"
 
 namespace brivon::zelk::ops {
@@ -52,12 +51,14 @@ const SoftmaxPrograms* FindPrograms(std::span<const SoftmaxPrograms> table,
 // None when only one of input and output is in L1.
 DeviceProgram ChooseProgram(const SoftmaxPrograms& programs, const MappedMemory& input,
                             const MappedMemory& output);
-void LogKernelChoice(const FoundKernel& found, const MappedMemory& input, const char* prefix);
+inline constexpr char kNoSoftmaxProgram[] =
+    "::GenKernels: Unsupported build combination! Run empty kernel!";
+void LogKernelChoice(const TileLaunch& launch, const MappedMemory& input, const char* prefix);
 
 // Binds arguments by name, buffers where their memory lies, and reports on them together.
 class NamedArgs {
  public:
-  explicit NamedArgs(const OperatorKernel& kernel) : args_(kernel) {}
+  explicit NamedArgs(KernelArgs& args) : args_(args) {}
 
   template <class T>
   int Add(const char* name, const T& value) {
@@ -83,7 +84,7 @@ class NamedArgs {
     return status;
   }
 
-  KernelArgs args_;
+  KernelArgs& args_;
   std::array<std::pair<const char*, int>, 6> results_{};
   size_t count_ = 0;
 };

@@ -7,7 +7,6 @@
 
 namespace brivon::zelk::ops {
 
-inline constexpr TypeSet kFloats{TensorDataType::Float16, TensorDataType::Float32};
 inline constexpr TypeSet kQuantisedIntegers{TensorDataType::Int8, TensorDataType::Int16,
                                             TensorDataType::UInt8, TensorDataType::UInt16};
 

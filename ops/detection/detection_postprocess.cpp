@@ -59,20 +59,6 @@ void LogQuantisation(const DetectionValues& values) {
                   << ", zero_point = " << values.mBBoxZeroPnt;
 }
 
-// The kernels are told how many boxes and detections there are, but nothing about the tile.
-bool IsWhole(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
-  return ElementCount(operand.shape) == ElementCount(tensor.shape) && IsDense(operand);
-}
-
-bool HasWholeOperands(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info) {
-  if (std::equal(info.inputs.begin(), info.inputs.end(), job.inputs.begin(), IsWhole) &&
-      std::equal(info.outputs.begin(), info.outputs.end(), job.outputs.begin(), IsWhole)) {
-    return true;
-  }
-  ZELK_LOG(ERROR) << kName << "::GenKernels: the kernels only take whole tensors without padding";
-  return false;
-}
-
 // A host may say behind the size how much of the memory it uses.
 uint64_t UsedSize(const MemoryObject& memory) {
   const bool is_told = memory.reserved > 0 && memory.reserved <= memory.mem_size;
@@ -226,9 +212,8 @@ DetectionMemory DetectionPostprocess::MapMemory(const TileJob_V2_0& job) const {
 bool DetectionPostprocess::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
                                       BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
-  if (!IsInitialized() || !HasOperands(job, 3, 4, kName) || !HasWholeOperands(job, op_info)) {
-    return false;
-  }
+  // The kernels are told how many boxes and detections there are, but nothing about the tile.
+  if (!IsInitialized() || !HasWholeOperands(job, op_info, kName)) return false;
   const WorkSize work = AllComputeUnits(clinfo.device);
   const size_t work_items = work.global[0];
   if (work_items == 0) {

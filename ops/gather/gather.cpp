@@ -14,18 +14,9 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kName[] = "[VLX NN] Gather";
-constexpr TypeSet kFloats(TensorDataType::Float16, TensorDataType::Float32);
 constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32);
 constexpr TypeSet kIndexTypes(TensorDataType::Int16, TensorDataType::Int32);
-constexpr double kAddressableBytes = 4294967296;
-
-// A dynamic dimension counts -1. The size is no integer, so that it can't wrap.
-double SizeInBytes(const Tensor_V2_0& tensor) {
-  double size = ElementSize(tensor.type);
-  for (uint32_t dimension : tensor.shape.dims) size *= static_cast<int32_t>(dimension);
-  return size;
-}
 
 // Counted from the outermost dimension; nothing when the options name no axis of the data.
 std::optional<size_t> AxisOf(const ZelkOpInfo_V2_0& info) {
@@ -50,14 +41,12 @@ bool Gather::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
         check.OutputType(0, kTypes) && check.SameType(0, 0))) {
     return false;
   }
-  const Tensor_V2_0 &data = info.inputs[0], &indices = info.inputs[1], &output = info.outputs[0];
+  const Tensor_V2_0 &data = info.inputs[0], &indices = info.inputs[1];
   const bool holds_bytes = kQuantised8Bit.Has(data.type);
   const std::optional<size_t> axis = AxisOf(info);
   if (!(check.RequireQuietly(!holds_bytes || indices.type == TensorDataType::Int32,
                              "U8, I8 input only support casting to Int32") &&
-        check.RequireQuietly(
-            SizeInBytes(data) + SizeInBytes(indices) + SizeInBytes(output) < kAddressableBytes,
-            "I/O size over zelk buffer size") &&
+        check.OperandsAreAddressable() &&
         check.Require(OptionsOf<GatherOptions>(info) != nullptr,
                       "The description has no gather options") &&
         check.RequireQuietly(axis.has_value(), "Axis should be smaller than input rank"))) {

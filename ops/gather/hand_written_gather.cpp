@@ -1,8 +1,8 @@
 // Whole slices of the outermost axis. The kernels copy bytes, whatever the slices hold; only those
 // for a row of single values know its type.
-#include <array>
 #include <string>
 
+#include "framework/data_type.h"
 #include "framework/dynamic_shape.h"
 #include "framework/option_text.h"
 #include "framework/required_args.h"
@@ -24,23 +24,9 @@ struct Buffers {
   MappedMemory output_shape;
 };
 
-// The type in names of programs, which don't tell signed bytes from others.
+// The type in names of programs, which don't tell signed integers from others: "int8", "float16".
 std::string ProgramWord(TensorDataType type) {
-  switch (type) {
-    case TensorDataType::Int8:
-    case TensorDataType::UInt8:
-      return "int8";
-    case TensorDataType::Int16:
-      return "int16";
-    case TensorDataType::Int32:
-      return "int32";
-    case TensorDataType::Float16:
-      return "float16";
-    case TensorDataType::Float32:
-      return "float32";
-    default:
-      return "";
-  }
+  return (kFloats.Has(type) ? "float" : "int") + std::to_string(8 * ElementSize(type));
 }
 
 DeviceProgram ChooseProgram(const ZelkOpInfo_V2_0& info, bool is_row, const Buffers& buffers) {
@@ -83,21 +69,12 @@ std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, bool is_row, bool is_dynam
 
 // The kernels know the extents of this operand but no pitch.
 bool HasNoGaps(const TileTensorInfo_V2_0& operand) {
-  if (!HasExtents(operand, kName)) return false;
-  if (IsDense(operand)) return true;
-  ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel reaches across a pitch of "
-                  << operand.pitch.DebugStr() << " in a tile of " << operand.shape.DebugStr();
-  return false;
+  return HasExtents(operand, kName) && IsReached(operand, IsDense(operand), kName);
 }
 
 void AddArguments(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, const Buffers& buffers,
                   bool is_dynamic, RequiredArgs& args) {
   const Tensor_V2_0 &table = info.inputs[0], &indices = info.inputs[1], &output = info.outputs[0];
-  const auto add_extents = [&args](const std::array<const char*, 4>& names,
-                                   const Shape_V2_0& shape) {
-    const RecordExtents extents = FourEntries(shape.dims, 1);
-    for (size_t d = 0; d < 4; ++d) args.Add(names[d], extents[d]);
-  };
   const auto add_byte = [&args](const char* name, size_t value) {
     args.Add(name, static_cast<uint8_t>(value));
   };
@@ -107,11 +84,13 @@ void AddArguments(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, const Bu
   args.AddOptionalBuffer("tmpBufMemObj", buffers.pool);
   args.Add("static_cast<uint32_t>(GetMemoryObject(mLocalMemPool).mem_size)",
            static_cast<uint32_t>(buffers.pool.object().mem_size));
-  add_extents({"ui_table_n", "ui_table_h", "ui_table_w", "ui_table_c"}, job.inputs[0].shape);
+  args.Add({"ui_table_n", "ui_table_h", "ui_table_w", "ui_table_c"},
+           FourEntries(job.inputs[0].shape.dims, 1));
   if (!is_dynamic) {
-    add_extents({"ui_indice_n", "ui_indice_h", "ui_indice_w", "ui_indice_c"}, job.inputs[1].shape);
-    add_extents({"ui_dst_pitch_n", "ui_dst_pitch_h", "ui_dst_pitch_w", "ui_dst_pitch_c"},
-                job.outputs[0].pitch);
+    args.Add({"ui_indice_n", "ui_indice_h", "ui_indice_w", "ui_indice_c"},
+             FourEntries(job.inputs[1].shape.dims, 1));
+    args.Add({"ui_dst_pitch_n", "ui_dst_pitch_h", "ui_dst_pitch_w", "ui_dst_pitch_c"},
+             FourEntries(job.outputs[0].pitch.dims, 1));
   }
   add_byte("uc_table_rank", table.shape.dims.size());
   add_byte("uc_data_size", ElementSize(table.type));

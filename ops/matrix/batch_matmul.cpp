@@ -296,7 +296,7 @@ bool BatchMatMul::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEve
                       memory.placement())
         .Append(AllComputeUnits(clinfo.device), "");
   }
-  const MatMulLauncher launcher(clinfo, kernels_, program, memory, plan_, layout_, quantisation_);
+  const MatMulLauncher launcher{clinfo, kernels_, program, memory, plan_, layout_, quantisation_};
   return Multiply({clinfo, waitEvents, events}, operands, *product, memory, launcher);
 }
 

@@ -107,33 +107,20 @@ std::string BuildCLFlags(const MatMulMemory& memory, bool adj_x) {
   return options + " -cl-restrict-access ";
 }
 
-MatMulLauncher::MatMulLauncher(const OpenCLInfo_V2_0& clinfo, KernelCache& kernels,
-                               const DeviceProgram& program, const MatMulMemory& memory,
-                               const MatMulPlan& plan, const MatMulLayout& layout,
-                               const MatMulQuantisation& quantisation)
-    : clinfo_(clinfo),
-      kernels_(kernels),
-      program_(program),
-      memory_(memory),
-      plan_(plan),
-      layout_(layout),
-      quantisation_(quantisation),
-      work_(AllComputeUnits(clinfo.device)) {}
-
 void MatMulLauncher::Append(const MatMulStep& step, const BatchEvents& waits,
                             BatchEvents& events) const {
-  TileLaunch launch(kName, {clinfo_, &waits, &events}, kernels_, program_, kMatMulKernel,
-                    memory_.placement());
+  TileLaunch launch(kName, {clinfo, &waits, &events}, kernels, program, kMatMulKernel,
+                    memory.placement());
   SetKernelArg(launch.args, step);
-  launch.Append(work_, "", "[VLX NN] BatchMatMul::GenKernels: addNDRange failed");
+  launch.Append(work, "", "[VLX NN] BatchMatMul::GenKernels: addNDRange failed");
 }
 
 void MatMulLauncher::SetKernelArg(KernelArgs& args, const MatMulStep& step) const {
-  const MatMulMemory::Set& set = memory_.sets[step.buffer_set];
+  const MatMulMemory::Set& set = memory.sets[step.buffer_set];
   for (cl_mem buffer :
        {set.x.placed(), set.y.placed(), set.x_adjusted.placed(), set.y_adjusted.placed(),
-        memory_.table_x.placed(), memory_.table_y.placed(), memory_.fixup_x.placed(),
-        memory_.fixup_y.placed(), set.output.placed(), memory_.accumulator.placed()}) {
+        memory.table_x.placed(), memory.table_y.placed(), memory.fixup_x.placed(),
+        memory.fixup_y.placed(), set.output.placed(), memory.accumulator.placed()}) {
     // A buffer without a size may have no memory.
     if (const int status = args.AddOptionalBuffer(buffer)) {
       ZELK_LOG(FATAL) << kName << "::SetKernelArg: setArg(" << args.next_index() - 1
@@ -141,19 +128,19 @@ void MatMulLauncher::SetKernelArg(KernelArgs& args, const MatMulStep& step) cons
     }
   }
 
-  args.AddAs<uint32_t>(plan_.piece.d0 * plan_.piece.d1);
+  args.AddAs<uint32_t>(plan.piece.d0 * plan.piece.d1);
   for (const RecordExtents& block :
-       {layout_.X(plan_.piece), layout_.Y(plan_.piece), layout_.Output(plan_.piece)}) {
+       {layout.X(plan.piece), layout.Y(plan.piece), layout.Output(plan.piece)}) {
     args.AddAs<uint16_t>(block[2]);
     args.AddAs<uint16_t>(block[3]);
   }
   args.RequireTaken("[VLX NN] BatchMatMul::SetKernelArg: setArg(10~16) fail");
 
-  const MatMulQuantisation& q = quantisation_;
+  const MatMulQuantisation& q = quantisation;
   const int64_t fixup_term = step.length * q.zero_point_x * q.zero_point_y;
   args.AddAll(InEveryByte(q.zero_point_x), InEveryByte(q.zero_point_y), q.zero_point_output,
-              static_cast<int32_t>(fixup_term), q.multiplier, q.right_shift, layout_.adj_x,
-              layout_.adj_y, step.is_first, step.is_last);
+              static_cast<int32_t>(fixup_term), q.multiplier, q.right_shift, layout.adj_x,
+              layout.adj_y, step.is_first, step.is_last);
   args.RequireTaken("[VLX NN] BatchMatMul::SetkernelArg: setArg(17~26) fail");
   if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
   ZELK_LOG(DEBUG) << kName << "::SetkernelArg: n=" << step.length;

@@ -56,26 +56,22 @@ struct MatMulStep {
   bool is_last;
 };
 
-class MatMulLauncher {
- public:
-  MatMulLauncher(const OpenCLInfo_V2_0& clinfo, KernelCache& kernels, const DeviceProgram& program,
-                 const MatMulMemory& memory, const MatMulPlan& plan, const MatMulLayout& layout,
-                 const MatMulQuantisation& quantisation);
+// What the launches of a tile have in common.
+struct MatMulLauncher {
+  const OpenCLInfo_V2_0& clinfo;
+  KernelCache& kernels;
+  const DeviceProgram& program;
+  const MatMulMemory& memory;
+  const MatMulPlan& plan;
+  const MatMulLayout& layout;
+  const MatMulQuantisation& quantisation;
+  WorkSize work = AllComputeUnits(clinfo.device);
 
   // A refused argument or launch ends the process.
   void Append(const MatMulStep& step, const BatchEvents& waits, BatchEvents& events) const;
 
  private:
   void SetKernelArg(KernelArgs& args, const MatMulStep& step) const;
-
-  const OpenCLInfo_V2_0& clinfo_;
-  KernelCache& kernels_;
-  DeviceProgram program_;
-  const MatMulMemory& memory_;
-  const MatMulPlan& plan_;
-  const MatMulLayout& layout_;
-  const MatMulQuantisation& quantisation_;
-  WorkSize work_;
 };
 
 }  // namespace brivon::zelk::ops

@@ -16,7 +16,7 @@ struct MatMulExtents {
 };
 
 struct MatMulPlan {
-  const char* note = "";
+  const char* note = "";     // for the log
   uint32_t buffer_sets = 0;  // that pieces take in turn: one for a product that isn't cut
   MatMulExtents piece;
   // What to request, in bytes. The kernel rearranges every piece of Y, and those of X if they are

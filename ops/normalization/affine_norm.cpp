@@ -73,11 +73,7 @@ bool AffineNorm::IsServed(const TileJob_V2_0& job) const {
 
 bool AffineNorm::Launch(const NormKernel& kernel, const DeviceProgram& program,
                         const NormTile& tile, const LaunchTarget& target, const TileJob_V2_0& job) {
-  for (const auto& [name, size] : tile.sizes) {
-    if (size <= kLargestNormExtent) continue;
-    ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel takes " << size << " for " << name;
-    return false;
-  }
+  if (!FitArguments(tile.sizes, name_)) return false;
   ZELK_LOG(DEBUG) << "clFlags = " << BuildCLFlags(kernel, op_info.inputs[0].type, tile);
   TileLaunch launch(kernel.operator_name, target, kernels_, program, kernel.name,
                     Placement(tile.input, tile.output, tile.gamma, tile.beta));
@@ -90,7 +86,7 @@ bool AffineNorm::Launch(const NormKernel& kernel, const DeviceProgram& program,
   args.AddBuffer(kernel.gamma, tile.gamma);
   args.AddBuffer(kernel.beta, tile.beta);
   args.Add("mEpsilon", tile.epsilon);
-  for (const auto& [name, size] : tile.sizes) args.Add(name, static_cast<uint16_t>(size));
+  args.Add(tile.sizes);
   return ReportLaunch(
       launch.TryAppend(OneWorkGroup(target.clinfo.device), GetJobName(kernel.name, job)), name_);
 }

@@ -1,7 +1,6 @@
 #include "ops/rearrangement/depth_space.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <limits>
 
 #include "framework/kernel_launch.h"
@@ -25,9 +24,7 @@ constexpr ElementKind kKinds[] = {
 
 std::string BuildCLFlags(const ElementKind& kind, const std::string& variant,
                          const MappedMemory& input, const MappedMemory& output) {
-  std::string options = kind.options;
-  const char* untuned = std::getenv("VLXNN_ZELK_ENABLE_CpI");
-  if (untuned == nullptr || untuned[0] != '1') options += kTuningOptions;
+  std::string options = kind.options + UnlessUntuned(kTuningOptions);
   options += variant == "general" ? " -DGeneralCase" : " -DUINT_VERSION";
   if (variant == "uint_mod") options += " -DMOD_64_NOT_0";
   const std::string pointer = variant == "general" ? kind.pointer : "uint";
@@ -65,10 +62,8 @@ TileInfo_V2_0& DepthSpaceOperator::GetTileInfo() {
 bool DepthSpaceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                     BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, design_.name);
-  if (!IsServed(job)) return false;
-  for (const TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {
-    if (IsDense(*operand)) continue;
-    ReportPitch(*operand);
+  if (!IsServed(job) || !IsReached(job.inputs[0], IsDense(job.inputs[0]), design_.name) ||
+      !IsReached(job.outputs[0], IsDense(job.outputs[0]), design_.name)) {
     return false;
   }
   const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
@@ -87,16 +82,14 @@ bool DepthSpaceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
                     Placement(input, output));
   LogChoice(launch, input, output);
 
-  const auto require_taken = [&](int status) {
-    if (status == CL_SUCCESS) return;
-    ZELK_LOG(FATAL) << design_.name << "::GenKernels: setArg(" << launch.args.next_index() - 1
-                    << ") fail, err: " << status;
-  };
-  require_taken(launch.args.AddBuffer(input, input.placed()));
-  require_taken(launch.args.AddBuffer(output, output.placed()));
+  launch.args.AddBuffer(input, input.placed());
+  launch.args.RequireLastTaken(design_.name);
+  launch.args.AddBuffer(output, output.placed());
+  launch.args.RequireLastTaken(design_.name);
   for (const uint32_t value : {from[0], from[1], from[2], from[3], to[1], to[2], to[3],
                                static_cast<uint32_t>(block_size_)}) {
-    require_taken(launch.args.Add(value));
+    launch.args.Add(value);
+    launch.args.RequireLastTaken(design_.name);
   }
   return launch.Append(OneWorkGroup(clinfo.device), kernel_ + GetJobName("", job),
                        refused_launch_.c_str());

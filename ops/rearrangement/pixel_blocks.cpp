@@ -64,11 +64,6 @@ bool PixelBlockOperator::IsServed(const TileJob_V2_0& job) const {
   return false;
 }
 
-void PixelBlockOperator::ReportPitch(const TileTensorInfo_V2_0& operand) const {
-  ZELK_LOG(ERROR) << design_.name << "::GenKernels: no kernel reaches across a pitch of "
-                  << operand.pitch.DebugStr() << " in a tile of " << operand.shape.DebugStr();
-}
-
 FusionInfo_V2_0& PixelBlockOperator::GetFusionInfo() {
   fusion_info.type = kTileFusion;
   return fusion_info;

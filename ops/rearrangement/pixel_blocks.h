@@ -43,9 +43,6 @@ class PixelBlockOperator : public ZelkOpBase {
   // The same for a tile, whose output has to be just what becomes of the input.
   bool IsServed(const TileJob_V2_0& job) const;
 
-  // An ERROR line about padding that kernels can't be told of.
-  void ReportPitch(const TileTensorInfo_V2_0& operand) const;
-
   // Of all channels.
   void ProposeTile(uint32_t rows, uint32_t columns);
 

@@ -17,12 +17,13 @@ namespace {
 constexpr char kNoProgram[] =
     "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty kernel!";
 
-// 2 unless the custom options have another number under the key. Malformed ones give 0, which is no
-// size.
+// 2 unless the custom options have another number under the key. Malformed options give 0, which is
+// no size, and so does a number beyond 32 bits.
 int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   const nlohmann::json options = ParseCustomOptions(info);
   const bool has_text = info.custom_option != nullptr && info.custom_option_size != 0;
-  int32_t size = has_text && options.is_null() ? 0 : 2;
+  const bool has_number = options.contains(key) && options[key].is_number_integer();
+  int32_t size = has_number || (has_text && options.is_null()) ? 0 : 2;
   GetCustOpt(options, key, size);
   return size;
 }
@@ -85,11 +86,10 @@ std::optional<uint32_t> PixelOperator::RowPitch(const TileTensorInfo_V2_0& opera
   };
   const uint64_t bytes =
       uint64_t{tile.pitch[2]} * tile.pitch[3] * ElementSize(op_info.inputs[0].type);
-  if (is_dense_within(0) && is_dense_within(2) && bytes <= std::numeric_limits<uint32_t>::max()) {
-    return static_cast<uint32_t>(bytes);
-  }
-  ReportPitch(operand);
-  return std::nullopt;
+  const bool is_reached =
+      is_dense_within(0) && is_dense_within(2) && bytes <= std::numeric_limits<uint32_t>::max();
+  if (!IsReached(operand, is_reached, design_.name)) return std::nullopt;
+  return static_cast<uint32_t>(bytes);
 }
 
 bool PixelOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,

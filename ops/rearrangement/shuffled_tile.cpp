@@ -23,8 +23,8 @@ uint64_t CountEntries(const RecordExtents& shape, size_t first, size_t end) {
 
 std::optional<ShuffledTile> ShuffledTile::Describe(const TileJob_V2_0& job,
                                                    const ShuffledAxis& axis, const char* name) {
-  const TileExtents input(job.inputs[0]);
-  TileExtents output(job.outputs[0]);
+  const Operand input(job.inputs[0]);
+  Operand output(job.outputs[0]);
   const bool is_reshaped = output.shape != input.shape;
   if (input.shape[axis.index] != axis.size || (is_reshaped && !IsDense(job.outputs[0]))) {
     ZELK_LOG(ERROR) << name << "::GenKernels: no kernel shuffles " << axis.size
@@ -39,15 +39,15 @@ std::optional<ShuffledTile> ShuffledTile::Describe(const TileJob_V2_0& job,
   return ShuffledTile(axis, input, output);
 }
 
-ShuffledTile::Storage::Storage(const TileExtents& tile)
-    : row(tile.pitch[3]),
-      slice(row * tile.pitch[2]),
-      cube(slice * tile.pitch[1]),
+// Along a dimension that the tensor lacks, neighbours would follow each other without a gap.
+ShuffledTile::Storage::Storage(const Operand& tile)
+    : row(tile.rank > 1 ? tile.pitch[3] : tile.shape[3]),
+      slice(row * (tile.rank > 2 ? tile.pitch[2] : tile.shape[2])),
+      cube(slice * (tile.rank > 3 ? tile.pitch[1] : tile.shape[1])),
       start(tile.offset[0] * cube + tile.offset[1] * slice + tile.offset[2] * row +
             tile.offset[3]) {}
 
-ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const TileExtents& input,
-                           const TileExtents& output)
+ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const Operand& output)
     : axis_(axis),
       way_(axis.has_table ? Way::kByTable : Way::kGeneral),
       extents_(input.shape),

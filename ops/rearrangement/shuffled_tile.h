@@ -52,6 +52,13 @@ class ShuffledTile {
     kGeneral,
   };
 
+  struct Operand : TileExtents {
+    size_t rank;
+
+    explicit Operand(const TileTensorInfo_V2_0& operand)
+        : TileExtents(operand), rank(operand.shape.dims.size()) {}
+  };
+
   // How far neighbours along the outer dimensions lie apart, and where the tile begins.
   struct Storage {
     uint64_t row;
@@ -59,10 +66,10 @@ class ShuffledTile {
     uint64_t cube;
     uint64_t start;
 
-    explicit Storage(const TileExtents& tile);
+    explicit Storage(const Operand& tile);
   };
 
-  ShuffledTile(const ShuffledAxis& axis, const TileExtents& input, const TileExtents& output);
+  ShuffledTile(const ShuffledAxis& axis, const Operand& input, const Operand& output);
 
   uint64_t OuterLoops() const { return outer_size_ < 4 ? 0 : outer_size_ / 4 - 1; }
   uint64_t OuterRest() const { return outer_size_ % 4; }

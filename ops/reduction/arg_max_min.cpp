@@ -195,23 +195,17 @@ bool ArgExtremum::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEve
   const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
 
   TileLaunch launch(name_, {clinfo, waitEvents, events}, ChooseProgram(), "kernel_entry");
-  const auto require_taken = [&](const char* method) {
-    const int status = launch.args.TakeStatus();
-    if (status == CL_SUCCESS) return;
-    ZELK_LOG(FATAL) << name_ << "::" << method << ": setArg(" << launch.args.next_index() - 1
-                    << ") fail, err: " << status;
-  };
   launch.args.AddBuffer(input, input.placed());
-  require_taken("Execution");
+  launch.args.RequireLastTaken(name_, "Execution");
   for (const uint32_t extent : FourEntries(job.inputs[0].shape.dims, 1)) {
     launch.args.Add(extent);
-    require_taken("Execution");
+    launch.args.RequireLastTaken(name_, "Execution");
   }
   const size_t missing_dimensions = 4 - job.inputs[0].shape.dims.size();
   launch.args.Add(static_cast<uint32_t>(axis() + missing_dimensions));
-  require_taken("Execution");
+  launch.args.RequireLastTaken(name_, "Execution");
   launch.args.AddBuffer(output, output.placed());
-  require_taken("GenKernels");
+  launch.args.RequireLastTaken(name_);
   return launch.Append(OneWorkGroup(clinfo.device), GetJobName(extremum_.prefix, job));
 }
 

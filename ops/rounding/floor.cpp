@@ -1,7 +1,5 @@
 // The largest whole number that is no larger than each element. Unlike its neighbours' kernels,
 // this one follows a tile along all of its dimensions.
-#include <algorithm>
-
 #include "framework/registration.h"
 #include "ops/rounding/unary_operator.h"
 
@@ -28,10 +26,10 @@ bool AddDimensions(const UnaryTile& tile, ArgumentList& arguments) {
   arguments.AddDimensions(kOutput.origin, output.origin, 1);
   arguments.AddDimensions(kOutput.strides, output.strides, 1);
 
-  const int32_t row = output.extents[0], full_blocks = std::max(row >> 8, 0);
-  arguments.Add("_t14__0", ((row + 255) >> 8) - full_blocks);
+  const int32_t row = output.extents[0];
+  arguments.Add("_t14__0", int32_t{row % 256 != 0});
   arguments.Add("_t15", row + output.origin[0]);
-  arguments.Add("_t16__0", full_blocks);
+  arguments.Add("_t16__0", row / 256);
   arguments.Add(kInput.origin[1], input.origin[1]);
   arguments.Add(kOutput.origin[0], output.origin[0]);
   return true;

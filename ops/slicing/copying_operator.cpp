@@ -45,11 +45,7 @@ TileInfo_V2_0& CopyingOperator::GetTileInfo() {
   return tile_info;
 }
 
-std::string CopyingOperator::GetJobNameString() {
-  const uint32_t layer_id = mem_delegate ? mem_delegate->layer_id : 0;
-  return std::string(job_name_) + "_L" + std::to_string(layer_id) + "_Q" +
-         std::to_string(job_count_++);
-}
+std::string CopyingOperator::GetJobNameString() { return GetJobName(job_name_, job_count_++); }
 
 bool CopyingOperator::HandOver(const cl::BatchEventVLX& copied, BatchEvents* events) const {
   if (copied() == nullptr) {

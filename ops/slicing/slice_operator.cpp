@@ -15,6 +15,19 @@ constexpr TypeSet kDataTypes{TensorDataType::Int8,    TensorDataType::Int16,
                              TensorDataType::Float16, TensorDataType::Float32};
 constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 
+// Whether the tile's storage has room for the whole tensor and holds it without gaps. It doesn't
+// matter which part of it the tile is.
+bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
+  const RecordExtents pitch = FourEntries(operand.pitch.dims, 1);
+  const RecordExtents shape = FourEntries(tensor.shape.dims, 1);
+  bool repeats = false;  // padding matters once something follows it
+  for (size_t i = 0; i < shape.size(); ++i) {
+    if (repeats ? pitch[i] != shape[i] : pitch[i] < shape[i]) return false;
+    repeats = repeats || shape[i] > 1;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info, const SliceKind& kind,
@@ -59,15 +72,18 @@ SliceOperator::SliceOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle dele
 bool SliceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                BatchEvents* events, const TileJob_V2_0& job) {
   const char* const name = kind_.log_name;
-  if (!HasOperands(op_info, 1, 1, name) || !HasOperandCount(job, 3, 1, name)) return false;
+  if (!HasOperands(op_info, 1, 1, name) || !HasOperandCount(job, 3, 1, name) ||
+      !HasExtents(job.inputs[0], name) || !HasExtents(job.outputs[0], name)) {
+    return false;
+  }
   const Tensor_V2_0& data = op_info.inputs[0];
   if (!kDataTypes.Has(data.type)) {
     ZELK_LOG(ERROR) << name << "::GenKernels: no kernel for data type "
                     << static_cast<int32_t>(data.type);
     return false;
   }
-  if (!IsDense(job.inputs[0]) || !IsDense(job.outputs[0])) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: the kernel can't be told about padding";
+  if (!HoldsWhole(job.inputs[0], data) || !HoldsWhole(job.outputs[0], op_info.outputs[0])) {
+    ZELK_LOG(ERROR) << name << "::GenKernels: the kernel needs whole tensors without padding";
     return false;
   }
 

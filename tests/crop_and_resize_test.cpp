@@ -1,0 +1,184 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/device_runtime.h"
+#include "tests/host.h"
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+using enum TensorDataType;
+using testing::HasSubstr;
+using Dims = std::vector<uint32_t>;
+
+constexpr int kCropAndResize = 20006;
+
+// Three boxes cut out of two images.
+const Tensor_V2_0 kImages = MakeTensor(UInt8, {2, 30, 40, 3});
+const Tensor_V2_0 kBoxes = MakeTensor(Float32, {3, 4});
+const Tensor_V2_0 kImageIndices = MakeTensor(Int32, {3});
+const Tensor_V2_0 kCrops = MakeTensor(UInt8, {3, 7, 9, 3});
+
+ZelkOpInfo_V2_0 Cropping(const char* json = nullptr) {
+  return DescribeCustom("CropAndResize", {kImages, kBoxes, kImageIndices}, {kCrops}, json);
+}
+
+TEST(CropAndResizeTest, ReasonsOfTheSupportCheck) {
+  const auto images = [](Dims dims) { return MakeTensor(UInt8, std::move(dims)); };
+  const struct {
+    std::vector<Tensor_V2_0> inputs, outputs;
+    const char* reason;
+  } cases[] = {
+      {{kImages, kBoxes, kImageIndices}, {kCrops}, ""},
+      {{kImages, MakeTensor(Float32, {0, 0}), MakeTensor(Int32, {0})}, {kCrops}, ""},
+      {{kImages, kBoxes}, {kCrops}, "Input number(2) is not supported!"},
+      {{kImages, kBoxes, kImageIndices}, {kCrops, kCrops}, "Output number(2) is not supported!"},
+      {{images({30, 40, 3}), kBoxes, kImageIndices},
+       {kCrops},
+       "Input shape dimension(3) is not supported!"},
+      {{kImages, MakeTensor(Int32, {1, 3, 4}), kImageIndices},
+       {kCrops},
+       "Input shape dimension(3) is not supported!"},
+      {{kImages, kBoxes, kBoxes}, {kCrops}, "Input shape dimension(2) is not supported!"},
+      {{kImages, kBoxes, kImageIndices},
+       {images({7, 9, 3})},
+       "Output shape dimension(3) is not supported!"},
+      {{MakeTensor(Int8, {2, 30, 40, 3}), kBoxes, kImageIndices},
+       {kCrops},
+       "Input data type(Int8) is not supported!"},
+      {{kImages, MakeTensor(Int32, {3, 4}), kImageIndices},
+       {kCrops},
+       "Input data type(Int32) is not supported!"},
+      {{kImages, kBoxes, MakeTensor(Float32, {3})},
+       {kCrops},
+       "Input data type(Float32) is not supported!"},
+      {{kImages, kBoxes, kImageIndices},
+       {MakeTensor(Float32, {3, 7, 9, 3})},
+       "Output data type(Float32) is not supported!"},
+      {{images({2, 30, 0, 3}), kBoxes, kImageIndices},
+       {kCrops},
+       "Dim 2 of Input 0(0) is not between 1 and 131072"},
+      {{images({2, 131072, kDynamicDimension, 3}), kBoxes, kImageIndices},
+       {images({3, 131073, 9, 3})},
+       "Dim 1 of Output 0(131073) is not between 1 and 131072"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Host::Refusal(Describe(kCropAndResize, c.inputs, c.outputs)), c.reason);
+  }
+}
+
+TEST(CropAndResizeTest, Planning) {
+  Host host;
+  host.Create(Cropping());
+  EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
+  EXPECT_FALSE(host.GetFusionInfo().io_to_l1);
+  EXPECT_TRUE(host.GetFusionInfo().const_to_l1);
+  EXPECT_EQ(host.GetTileInfo().type, kPlainTiles);
+  EXPECT_TRUE(host.RequestInternalMemory({}));
+  EXPECT_EQ(host.requests, "Loacl_memory_pool 1 350000\n");
+}
+
+// Buffers are bound from their start, wherever the tile lies.
+TEST(CropAndResizeTest, Launches) {
+  Host host;
+  host.Create(Cropping());
+  host.RequestInternalMemory({});
+  EXPECT_EQ(host.Generate({.inputs = {{kDram, {2, 30, 40, 3}}, {kL1, {2, 4}}, {kL2, {2}}},
+                           .outputs = {{kL2, {2, 7, 9, 3}, {3, 7, 9, 3}, {1, 0, 0, 0}}},
+                           .id = {1, 2},
+                           .count = {2, 3}}),
+            "launch crop_and_resize_u8_dram_bilinear_bin:crop_and_resize 64/64 "
+            "\"crop_and_resize_L3_Q5\" after 0\n"
+            "  buffer in0+0, buffer in1.fast+0, buffer in2+0, buffer out0+0, "
+            "buffer Loacl_memory_pool.fast+0, u32 350000, u32 0, "
+            "u16 30, u16 40, u16 7, u16 9, u16 3, u16 2, u16 2\n");
+}
+
+TEST(CropAndResizeTest, TheOptionTextAloneChoosesTheMethod) {
+  CropAndResizeOptions nearest;
+  nearest.mMode = 1;
+  const auto program = [](const ZelkOpInfo_V2_0& info) {
+    Host host;
+    host.Create(info);
+    host.RequestInternalMemory({});
+    const std::string launch = host.Generate(WholeTile(info, kDram));
+    return launch.substr(0, launch.find(':'));
+  };
+  const std::string start = "launch crop_and_resize_u8_dram_";
+  for (const char* json : {R"({"method": 1})", R"({"method": -1})"}) {
+    EXPECT_EQ(program(Cropping(json)), start + "nearest_bin") << json;
+  }
+  for (const char* json : {R"({"method": 0})", R"({"method": 2.5})", R"({"method": true})",
+                           R"({"method": "1"})", R"({"mode": 1})", "{"}) {
+    EXPECT_EQ(program(Cropping(json)), start + "bilinear_bin") << json;
+  }
+  ZelkOpInfo_V2_0 info = Cropping();
+  info.opcode = kCropAndResize;
+  info.option = &nearest;
+  EXPECT_EQ(program(info), start + "bilinear_bin");
+}
+
+TEST(CropAndResizeTest, ImagesAndCropsInL1RunTheEmptyKernel) {
+  const ZelkOpInfo_V2_0 info = Cropping();
+  for (const bool are_crops : {false, true}) {
+    Host host;
+    host.Create(info);
+    host.RequestInternalMemory({});
+    Tile tile = WholeTile(info, kDram);
+    (are_crops ? tile.outputs[0] : tile.inputs[0]).kind = kL1;
+    KeptLog log(4);
+    const std::string launch =
+        "launch empty_test_bin:empty 64/64 \"crop_and_resize_L3_Q0\" after 0\n";
+    EXPECT_EQ(host.Generate(tile), launch);
+    EXPECT_EQ(
+        log.Take(),
+        "ERROR: [VLX NN] CropAndResize::GenKernels::kernel Unsupported build combination! Run "
+        "empty kernel!\n");
+    EXPECT_EQ(host.Generate(tile), launch);
+    EXPECT_EQ(log.Take(), "");
+  }
+}
+
+TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
+  Host host;
+  host.Create(Cropping());
+  host.RequestInternalMemory({});
+  const Operand images{kDram, {2, 30, 40, 3}}, boxes{kDram, {3, 4}}, indices{kDram, {3}};
+  const Operand crops{kDram, {3, 7, 9, 3}};
+  const struct {
+    Tile tile;
+    const char* error;
+  } cases[] = {
+      {{{images, boxes, indices}, {{kDram, {1, 65536, 1, 1}}}}, "takes 65536 for crop_height"},
+      {{{images, {kDram, {65536, 4}}, {kDram, {65536}}}, {crops}}, "takes 65536 for roi_num"},
+      {{{{kDram, {2, 30, 40, 3}, {2, 30, 40, 4}}, boxes, indices}, {crops}},
+       "across a pitch of 2x30x40x4"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 3}, {3, 7, 10, 3}}}},
+       "across a pitch of 3x7x10x3"},
+  };
+  KeptLog log(4);
+  for (const auto& c : cases) {
+    EXPECT_EQ(host.Generate(c.tile), "refused");
+    EXPECT_THAT(log.Take(), HasSubstr(c.error));
+  }
+}
+
+TEST(CropAndResizeTest, RefusedCallsEndTheProcess) {
+  Host host;
+  host.Create(Cropping());
+  host.RequestInternalMemory({});
+  const auto generate = [&](const char* call, int taken) {
+    zelk_platform::RefuseNext(call, -50, taken);
+    host.Generate(WholeTile(Cropping(), kDram));
+  };
+  EXPECT_DEATH(generate("clSetKernelArg", 4),
+               "CropAndResize::GenKernels: setArg\\(4\\) fail, err: -50");
+  EXPECT_DEATH(generate("clSetKernelArg", 7),
+               "CropAndResize::GenKernels\\(\\) setArg\\(height\\) failed, err: -50");
+  EXPECT_DEATH(generate("clBatchNDRangeKernelVLX", 0),
+               "CropAndResize::GenKernels: addNDR failed, err: -50");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
