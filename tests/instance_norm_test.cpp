@@ -222,6 +222,11 @@ TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {
                   ? ""
                   : "ERROR: [VLX NN] InstanceNorm::GenKernels: " + std::string(reason) + "\n");
   }
+  KeptLog log(4);
+  EXPECT_EQ(host_.Generate(ChannelTile(16, {})), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] InstanceNorm::GenKernels: the tile job has a gamma or beta without a "
+            "size\n");
 }
 
 TEST_F(InstanceNormTest, ARefusedArgumentEndsTheProcess) {
@@ -246,8 +251,11 @@ TEST_F(InstanceNormTest, TheLogShowsHowTheKernelWasChosen) {
   EXPECT_THAT(lines, HasSubstr("[VLX NN] InstanceNorm dram l1 & f32\n"));
   EXPECT_THAT(lines, HasSubstr("clFlags =   -DFP32 -DDATA_TYPE=float "
                                "-DSRC_UNI_PTR_T=uni_global_float_ptr_t "
-                               "-DDST_UNI_PTR_T=uni_fast_global_float_ptr_t "));
-  EXPECT_THAT(lines, HasSubstr(" -DSRC_ADDR_SPACE=__global -DDST_ADDR_SPACE=__fast_global "));
+                               "-DWEIGHT_UNI_PTR_T=uni_fast_global_float_ptr_t "
+                               "-DBIAS_UNI_PTR_T=uni_fast_global_float_ptr_t "
+                               "-DDST_UNI_PTR_T=uni_fast_global_float_ptr_t "
+                               "-DSRC_ADDR_SPACE=__global -DWEIGHT_ADDR_SPACE=__fast_global "
+                               "-DBIAS_ADDR_SPACE=__fast_global -DDST_ADDR_SPACE=__fast_global\n"));
   host_.Generate(tile);
   EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] InstanceNorm::GenKernels: kernel created before\n"));
 }

@@ -1,5 +1,6 @@
 #include "ops/normalization/affine_norm.h"
 
+#include <algorithm>
 #include <string>
 
 #include "framework/log.h"
@@ -10,11 +11,12 @@
 namespace brivon::zelk::ops {
 namespace {
 
-std::string BuildCLFlags(TensorDataType type, const NormTile& tile) {
-  const std::pair<std::string, MemoryType> operands[] = {{"SRC", tile.input.kind()},
-                                                         {"DST", tile.output.kind()},
-                                                         {"WEIGHT", tile.gamma.kind()},
-                                                         {"BIAS", tile.beta.kind()}};
+std::string BuildCLFlags(const NormKernel& kernel, TensorDataType type, const NormTile& tile) {
+  std::pair<std::string, MemoryType> operands[] = {{"SRC", tile.input.kind()},
+                                                   {"DST", tile.output.kind()},
+                                                   {"WEIGHT", tile.gamma.kind()},
+                                                   {"BIAS", tile.beta.kind()}};
+  if (kernel.names_output_last) std::rotate(operands + 1, operands + 2, std::end(operands));
   const std::string element = TensorTypeToCLDataType(type);
   std::string options = type == TensorDataType::Float32 ? "  -DFP32" : " ";
   options += " -DDATA_TYPE=" + element;
@@ -72,7 +74,7 @@ bool AffineNorm::IsServed(const TileJob_V2_0& job) const {
 bool AffineNorm::Launch(const NormKernel& kernel, const DeviceProgram& program,
                         const NormTile& tile, const LaunchTarget& target, const TileJob_V2_0& job) {
   if (!FitArguments(tile.sizes, name_)) return false;
-  ZELK_LOG(DEBUG) << "clFlags = " << BuildCLFlags(op_info.inputs[0].type, tile);
+  ZELK_LOG(DEBUG) << "clFlags = " << BuildCLFlags(kernel, op_info.inputs[0].type, tile);
   TileLaunch launch(kernel.operator_name, target, kernels_, program, kernel.name,
                     Placement(tile.input, tile.output, tile.gamma, tile.beta));
   ZELK_LOG(DEBUG) << name_

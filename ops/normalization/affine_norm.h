@@ -26,6 +26,7 @@ struct NormKernel {
   const char* operator_name;  // where a placement has no program
   const char* gamma;          // where the argument is refused
   const char* beta;
+  bool names_output_last;  // in its build options
 };
 
 // What a kernel is told, in this order.

@@ -11,8 +11,8 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kName[] = "[VLX NN] InstanceNorm";
-constexpr NormKernel kKernel{"instance_norm", "[VLX NN] InstanceNnorm", "gammaMemObj",
-                             "betaMemObj"};
+constexpr NormKernel kKernel{"instance_norm", "[VLX NN] InstanceNnorm", "gammaMemObj", "betaMemObj",
+                             true};
 constexpr uint32_t kChannelBlock = 8;  // that a kernel reads at once
 
 DeviceProgram ChooseProgram(TensorDataType type, const NormTile& tile) {
@@ -104,6 +104,10 @@ bool InstanceNorm::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEv
   if (output.pitch.dims[3] != row) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel reads rows of " << row
                     << " channels and writes rows of " << output.pitch.dims[3];
+    return false;
+  }
+  if (job.inputs[1].shape.dims.empty() || job.inputs[2].shape.dims.empty()) {
+    ZELK_LOG(ERROR) << kName << "::GenKernels: the tile job has a gamma or beta without a size";
     return false;
   }
 

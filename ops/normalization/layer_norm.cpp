@@ -12,7 +12,7 @@ namespace {
 
 constexpr char kName[] = "[VLX NN] LayerNorm";
 constexpr NormKernel kKernel{"layer_norm", "[VLX NN] Layernorm", "tilejob.inputs.at(2)",
-                             "tilejob.inputs.at(3)"};
+                             "tilejob.inputs.at(3)", false};
 
 // None for operands apart.
 DeviceProgram ChooseProgram(TensorDataType type, const NormTile& tile) {
