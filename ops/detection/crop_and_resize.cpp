@@ -103,7 +103,8 @@ bool CropAndResize::RequestInternalMemory(std::vector<Shape_V2_0>&) {
 bool CropAndResize::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
-  if (!IsServed() || !HasOperands(job, 3, 1, kName) || !FitsKernel(job, true, kName)) return false;
+  if (!IsServed() || !HasOperands(job, 3, 1, kName) || !FitsFourDimensions(job, kName))
+    return false;
   for (const TileTensorInfo_V2_0* operand :
        {&job.inputs[0], &job.inputs[1], &job.inputs[2], &job.outputs[0]}) {
     if (!IsReached(*operand, IsDense(*operand), kName)) return false;

@@ -147,7 +147,8 @@ std::string BuildCLFlags(uint32_t element_size, MemoryType data, MemoryType indi
 
 bool GatherElement::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                                BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed() || !HasOperands(job, 2, 1, kName) || !FitsKernel(job, true, kName)) return false;
+  if (!IsServed() || !HasOperands(job, 2, 1, kName) || !FitsFourDimensions(job, kName))
+    return false;
   const TileTensorInfo_V2_0 &data = job.inputs[0], &indices = job.inputs[1];
   const TileTensorInfo_V2_0& output = job.outputs[0];
   if (!IsReached(data, HasDenseRows(data), kName) || !IsReached(indices, IsDense(indices), kName) ||
