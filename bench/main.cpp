@@ -100,7 +100,7 @@ void PrintForEachOperator(const char* label, Measure measure) {
   std::printf("  %-40s", label);
   for (const TiledOperator& op : {kAdd, kGreater, kActivation}) {
     Tile tile(op);
-    std::printf(" %10zu", measure(tile));
+    std::printf(" %10td", static_cast<ptrdiff_t>(measure(tile)));  // it may shrink
   }
   std::printf("\n");
 }
