@@ -1,14 +1,23 @@
 #include "framework/kernel_cache.h"
 
+#include <algorithm>
+
 #include "zelk/kernel_creation.h"
+
+// Sorted by name; it comes with the programs. A name and its program are given by their distance
+// from the table.
+struct ProgramEntry {
+  int32_t name, bytes;
+  uint32_t size;
+};
+extern "C" const ProgramEntry zelk_program_table[], zelk_program_table_end[];
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr DeviceProgram kPrograms[] = {
-// by name
-#include "kernel_table.inc"
-};
+const char* AtDistance(int32_t distance) {
+  return reinterpret_cast<const char*>(zelk_program_table) + distance;
+}
 
 // Most programs begin with a header of their own; some are ELF executables.
 bool IsExecutable(const DeviceProgram& program) {
@@ -20,10 +29,14 @@ bool IsExecutable(const DeviceProgram& program) {
 }  // namespace
 
 DeviceProgram FindProgram(std::string_view name) {
-  const auto* found = std::lower_bound(
-      std::begin(kPrograms), std::end(kPrograms), name,
-      [](const DeviceProgram& program, std::string_view wanted) { return program.name < wanted; });
-  return found != std::end(kPrograms) && found->name == name ? *found : DeviceProgram{};
+  const ProgramEntry* found =
+      std::lower_bound(zelk_program_table, zelk_program_table_end, name,
+                       [](const ProgramEntry& entry, std::string_view wanted) {
+                         return AtDistance(entry.name) < wanted;
+                       });
+  if (found == zelk_program_table_end || AtDistance(found->name) != name) return {};
+  return {AtDistance(found->name), reinterpret_cast<const unsigned char*>(AtDistance(found->bytes)),
+          found->size};
 }
 
 OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,

@@ -47,13 +47,14 @@ void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t 
 template <class Op>
 class ZelkOpRegistry {
  public:
-  explicit ZelkOpRegistry(BuiltinOperator opcode) : ZelkOpRegistry(static_cast<int>(opcode)) {}
-  explicit ZelkOpRegistry(OwnOperator opcode) : ZelkOpRegistry(static_cast<int>(opcode)) {}
-  explicit ZelkOpRegistry(const char* custom_name) : ZelkOpRegistry(kCustomOpcode, custom_name) {}
-  explicit ZelkOpRegistry(int opcode, std::string name = "") {
-    RegisterationTable::Add({opcode, "2_0", std::move(name), ZelkOpCreator, Op::IsSupported,
-                             Op::IsActivationSupported, Op::IsDynamicShapeSupported,
-                             Op::IsHighAddrSupported});
+  // Always inline: loading the library then runs through one stretch of code, instead of reading in
+  // a page of each operator's.
+  [[gnu::always_inline]] explicit ZelkOpRegistry(const char* custom_name)
+      : ZelkOpRegistry(kCustomOpcode, custom_name) {}
+  [[gnu::always_inline]] explicit ZelkOpRegistry(auto opcode, std::string name = "") {
+    RegisterationTable::Add({static_cast<int32_t>(opcode), "2_0", std::move(name), ZelkOpCreator,
+                             Op::IsSupported, Op::IsActivationSupported,
+                             Op::IsDynamicShapeSupported, Op::IsHighAddrSupported});
   }
 
   static OperatorHandle ZelkOpCreator(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,

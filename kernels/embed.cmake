@@ -1,6 +1,6 @@
 # cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -DHEADERS=folder -P embed.cmake
 #
-# Writes kernels.S, the sorted kernel_table.inc and the header zelk/kernel_binaries.h from
+# Writes kernels.S, with a sorted table of the programs, and the header zelk/kernel_binaries.h from
 # programs.txt, whose lines read
 #   NAME header|executable SIZE|- KERNEL...
 # NAME.bin of the folder is embedded as it is (a name in a namespace: its last part); a program
@@ -28,7 +28,6 @@ foreach(program IN LISTS programs)
   else()
     set(declarations global)
     set(symbol "${name}")
-    list(APPEND table "{\"${name}\", ${name}, sizeof ${name}},\n")
   endif()
 
   set(file "${KERNEL_DIR}/${name}.bin")
@@ -45,6 +44,9 @@ foreach(program IN LISTS programs)
     string(APPEND assembly "${kind}_program ${symbol}, ${size}, 0x${tag}, \"stand-in ${name} ${kernels}\"\n")
   endif()
   string(APPEND ${declarations} "extern const unsigned char ${name}[${size}];\n")
+  if(declarations STREQUAL "global")
+    list(APPEND table "table_entry ${name}, ${size}\n")
+  endif()
 endforeach()
 
 if(KERNEL_DIR AND stand_ins)
@@ -53,11 +55,10 @@ if(KERNEL_DIR AND stand_ins)
   message(NOTICE "${count} device programs have no file in ${KERNEL_DIR} and are stand-ins, among them ${first}")
 endif()
 
-file(WRITE "${OUT}/kernels.S" "${assembly}.section .note.GNU-stack,\"\",%progbits\n")
+list(SORT table)
+string(CONCAT table ${table})
+file(WRITE "${OUT}/kernels.S"
+  "${assembly}begin_table\n${table}end_table\n.section .note.GNU-stack,\"\",%progbits\n")
 file(WRITE "${HEADERS}/zelk/kernel_binaries.h"
   "// Generated: every device program, with its size.\n#pragma once\n"
   "${global}\nnamespace brivon::zelk::ops {\n${operators}}  // namespace brivon::zelk::ops\n")
-
-list(SORT table)
-string(CONCAT table ${table})
-file(WRITE "${OUT}/kernel_table.inc" "${table}")

@@ -188,11 +188,12 @@ TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
 
 TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
   const Dims usual = {1, 2, 2, 32};
-  const struct {
+  struct Case {
     Pool pool;
     Dims input_pitch, output_shape;
     const char* error;
-  } cases[] = {
+  };
+  const std::vector<Case> cases = {
       {{kAveragePool, Type::Int8, 1, 1, 300, 0},
        usual,
        usual,
@@ -217,7 +218,7 @@ TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
        "[VLX NN] MaxPool2D::GenKernels: no kernel computes an output tile of 1x1x65536x1 "
        "from an input pitch of 1x2x2x32"},
   };
-  for (auto c : cases) {
+  for (Case c : cases) {
     Host host;
     host.Create(c.pool.Describe());
     TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, usual}}, {{kL1, usual}}});
