@@ -11,8 +11,8 @@ class MappedMemory {
  public:
   MappedMemory() = default;
   explicit MappedMemory(const MemoryObject& object) : object_(object) {}
-  // The memory behind a handle; kind 0 without a host memory interface, and for internal memory that
-  // was never requested.
+  // The memory behind a handle; kind 0 without a host memory interface, and for internal memory
+  // that was never requested.
   MappedMemory(HostMemoryInterface* memory, uint64_t memhdl, uint64_t byte_offset = 0)
       : object_(memory == nullptr || memhdl == kNoMemoryHandle
                     ? MemoryObject{}

@@ -25,8 +25,8 @@ constexpr const char* kEntryPoints[] = {
     "clBatchFillBufferVLX",
 };
 
-// Processes are slow to start under the checkers and in emulation: there, every seventh argument has
-// to stand for its neighbours.
+// Processes are slow to start under the checkers and in emulation: there, every seventh argument
+// has to stand for its neighbours.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__aarch64__)
 constexpr int kArgumentStep = 7;
 #else

@@ -188,39 +188,43 @@ TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
 
 TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
   const Dims usual = {1, 2, 2, 32};
-  struct Case {
-    Pool pool;
+  const struct {
+    int opcode;
+    int32_t zero_point;
+    float output_scale;
     Dims input_pitch, output_shape;
     const char* error;
-  };
-  const std::vector<Case> cases = {
-      {{kAveragePool, Type::Int8, 1, 1, 300, 0},
-       usual,
-       usual,
+  } cases[] = {
+      {kAveragePool, 300, 1, usual, usual,
        "[Halide] AveragePool2D: no kernel serves the operator: "
        "Input 0 zero point(300) is not between -128 and 127"},
-      {{kMaxPool, Type::Int8, 1, 0, 0, 0},
-       usual,
-       usual,
+      {kMaxPool, 0, 0, usual, usual,
        "[VLX NN] MaxPool2D: no kernel serves the operator: "
        "Input scale(1) can't be brought to output scale(0)"},
-      {{kAveragePool, Type::Int8, 1, 1, 0, 0},
+      {kAveragePool,
+       0,
+       1,
        {1, 65536, 32768, 1},
        usual,
        "[Halide] AveragePool2D::GenKernels: no kernel reaches across a pitch of 1x65536x32768x1"},
-      {{kMaxPool, Type::Int8, 1, 1, 0, 0},
+      {kMaxPool,
+       0,
+       1,
        {1, 1, 2, 2, 32},
        usual,
        "[VLX NN] MaxPool2D::GenKernels: no kernel reaches across a pitch of 1x1x2x2x32"},
-      {{kMaxPool, Type::Int8, 1, 1, 0, 0},
+      {kMaxPool,
+       0,
+       1,
        usual,
        {1, 1, 65536, 1},
        "[VLX NN] MaxPool2D::GenKernels: no kernel computes an output tile of 1x1x65536x1 "
        "from an input pitch of 1x2x2x32"},
   };
-  for (Case c : cases) {
+  for (const auto& c : cases) {
+    Pool pool{c.opcode, Type::Int8, 1, c.output_scale, c.zero_point, 0};
     Host host;
-    host.Create(c.pool.Describe());
+    host.Create(pool.Describe());
     TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, usual}}, {{kL1, usual}}});
     job.inputs[0].pitch.dims = c.input_pitch;
     job.outputs[0].shape.dims = c.output_shape;
