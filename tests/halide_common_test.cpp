@@ -84,6 +84,11 @@ TEST(HalideCommonTest, CuttingADimensionLargerThanOneIsReported) {
   EXPECT_EQ(HalideCommon::LegalizeTileJob(job, {2}, {}).inputs[0].shape.dims,
             (std::vector<uint32_t>{4, 5}));
   EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  // More elements than 63 bits count.
+  const std::vector<uint32_t> huge(4, 1 << 16);
+  job.inputs = {TileOperand(huge, huge, {0, 0, 0, 0})};
+  EXPECT_EQ(HalideCommon::LegalizeTileJob(job, {4}, {}).inputs[0].shape.dims, huge);
+  EXPECT_TRUE(zelk_platform::TakeLog().empty());
   zelk_platform::KeepLog(false);
 }
 

@@ -18,10 +18,11 @@ uint32_t Product(const Values& values) {
 }
 
 template <class Values>
-int64_t SignedProduct(const Values& values) {
-  return std::accumulate(
-      values.begin(), values.end(), int64_t{1},
-      [](int64_t product, uint32_t value) { return product * static_cast<int32_t>(value); });
+uint64_t SignedProduct(const Values& values) {
+  return std::accumulate(values.begin(), values.end(), uint64_t{1},
+                         [](uint64_t product, uint32_t value) {
+                           return product * static_cast<uint64_t>(static_cast<int32_t>(value));
+                         });
 }
 
 // value = multiplier / 2^31 * 2^exponent, for a value that is finite.
