@@ -29,6 +29,7 @@ TEST(PixelShuffleTest, ReasonsOfTheSupportCheck) {
       {deep, wide, "{\"upscale_factor\": 2}", ""},
       {deep, int16({1, 2, 32, 2}), nullptr, ""},  // only the element counts have to agree
       {int16({4, 4, 8}), wide, "{\"upscale_factor\": 2.5}", ""},
+      {deep, wide, "null", ""},  // what JSON libraries write for no options
       {int16({4, 8}), wide, nullptr, "Input shape dimension(2) is not supported!"},
       {MakeTensor(Int8, {4, 4, 8}), wide, nullptr, "Input data type(Int8) is not supported!"},
       {deep, int16({8, 8, 3}), "{\"upscale_factor\": 0}",
@@ -59,6 +60,7 @@ TEST(PixelUnshuffleTest, ReasonsOfTheSupportCheck) {
   } cases[] = {
       {wide, deep, nullptr, ""},
       {wide, int8({1, 2, 16, 6}), "{\"downscale_factor\": 9}", ""},
+      {wide, deep, "null", ""},
       {MakeTensor(Int64, {4, 4, 8}), deep, nullptr, "Input data type(Int64) is not supported!"},
       {MakeTensor(Int16, {4, 4, 8}), MakeTensor(UInt16, {4, 4, 8}), nullptr,
        "Input data type is not equal to output data type"},

@@ -80,6 +80,9 @@ TEST_F(ReshapeTileTest, PaddingMovesOnlyWhereBothSidesHaveIt) {
       {{kDram, {12}}, {kDram, {3, 4}, {3, 5}}, false},
       {{kDram, {3, 4}, {3, 5}}, {kDram, {3, 4}, {3, 5}}, true},
       {{kDram, {3, 4}, {3, 5}}, {kDram, {4, 3}, {3, 5}}, false},
+      {{kDram, {1, 3, 4}, {2, 3, 5}}, {kDram, {3, 4}, {3, 5}}, true},
+      {{kDram, {2, 3, 4}, {2, 3, 5}}, {kDram, {6, 4}, {6, 5}}, true},
+      {{kDram, {2, 3, 4}, {2, 4, 5}}, {kDram, {6, 4}, {6, 5}}, false},
   };
   KeptLog log(4);
   for (const auto& c : cases) {

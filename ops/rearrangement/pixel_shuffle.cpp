@@ -22,8 +22,11 @@ constexpr char kNoProgram[] =
 int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   const nlohmann::json options = ParseCustomOptions(info);
   const bool has_text = info.custom_option != nullptr && info.custom_option_size != 0;
+  // Hosts without options to write may write "null", which is well-formed.
+  const bool is_malformed =
+      has_text && options.is_null() && !nlohmann::json::accept(info.custom_option);
   const bool has_number = options.contains(key) && options[key].is_number_integer();
-  int32_t size = has_number || (has_text && options.is_null()) ? 0 : 2;
+  int32_t size = has_number || is_malformed ? 0 : 2;
   GetCustOpt(options, key, size);
   return size;
 }

@@ -19,6 +19,29 @@ constexpr TypeSet kTypes{TensorDataType::Bool,    TensorDataType::Int8,    Tenso
                          TensorDataType::UInt16,  TensorDataType::UInt32,  TensorDataType::UInt64,
                          TensorDataType::Float16, TensorDataType::Float32, TensorDataType::Double};
 
+struct Run {
+  uint64_t count;
+  uint64_t distance;  // from one to the next
+  bool operator==(const Run&) const = default;
+};
+
+// How the elements of a tile are spaced, innermost first. Dimensions without a gap between them are
+// one run, so that tiles of different shape can be alike.
+std::vector<Run> SpacingOf(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  std::vector<Run> runs;
+  uint64_t distance = 1;
+  for (size_t i = std::min(shape.size(), pitch.size()); i-- > 0; distance *= pitch[i]) {
+    if (shape[i] == 1) continue;
+    if (!runs.empty() && distance == runs.back().count * runs.back().distance) {
+      runs.back().count *= shape[i];
+    } else {
+      runs.push_back({shape[i], distance});
+    }
+  }
+  return runs;
+}
+
 }  // namespace
 
 class Reshape : public CopyingOperator {
@@ -55,9 +78,8 @@ bool Reshape::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
   ZELK_LOG(DEBUG) << "Reshape::GenKernels: tilejob=" << job;
   if (!HasOperandCount(job, 1, 1, kName)) return false;
   const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
-  const bool are_alike =
-      input.shape.dims == output.shape.dims && input.pitch.dims == output.pitch.dims;
-  if (!are_alike && !(IsDense(input) && IsDense(output))) {
+  const bool are_dense = IsDense(input) && IsDense(output);
+  if (!are_dense && SpacingOf(input) != SpacingOf(output)) {
     ZELK_LOG(ERROR) << kName << "::GenKernels: padding keeps the tile from moving in one piece";
     return false;
   }
