@@ -176,8 +176,8 @@ bool ArgExtremum::CanTake(const TileTensorInfo_V2_0& input,
   const auto is_plain = [](const TileTensorInfo_V2_0& operand) {
     return IsDense(operand) && LinearOffset(operand) == 0;
   };
-  if (axis() < dims.size() && is_plain(input) && is_plain(output) &&
-      positions <= ElementCount(output.shape)) {
+  const bool has_axis = dims.size() == op_info.inputs[0].shape.dims.size();
+  if (has_axis && is_plain(input) && is_plain(output) && positions <= ElementCount(output.shape)) {
     return true;
   }
   ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel searches a tile of "
