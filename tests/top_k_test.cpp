@@ -255,6 +255,22 @@ TEST(TopKTest, WhatTheRecordCantHoldIsRefused) {
       "ERROR: [VLX NN] TopK::GenKernels: no kernel ranks a tile of 70000x8 into one of 1x5\n");
 }
 
+TEST(TopKTest, EachRowHasItsValuesAndPositions) {
+  Host host;
+  host.Create(Ranking(Int8, {8, 50}, {8, 5}));
+  KeptLog log(3);
+  const struct {
+    Dims values, positions;
+    bool is_ranked;
+  } cases[] = {{{8, 5}, {8, 5}, true}, {{2, 5}, {2, 5}, false}, {{8, 5}, {2, 5}, false}};
+  for (const auto& c : cases) {
+    const std::string launch =
+        host.Generate({{{kL1, {8, 50}}, {kL1, {1}}}, {{kL1, c.values}, {kL1, c.positions}}});
+    EXPECT_EQ(launch != "refused", c.is_ranked) << &c - cases;
+    EXPECT_EQ(log.Take().starts_with("ERROR: [VLX NN] TopK::GenKernels: "), !c.is_ranked);
+  }
+}
+
 TEST(TopKTest, RefusedCallsEndTheProcess) {
   Host host;
   host.Create(Ranking(Int8, {2, 50}, {2, 5}));

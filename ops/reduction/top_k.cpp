@@ -177,7 +177,11 @@ std::optional<TileInfo4D> DescribeTile(const TileJob_V2_0& job) {
   const Extents4 from = InnermostFirst(input.shape), to = InnermostFirst(values.shape);
   TileInfo4D tile{
       {}, {}, OuterStrides(input.pitch), OuterStrides(values.pitch), OuterStrides(positions.pitch)};
-  bool fits = true;
+  // Each row has its values and its positions, though kernels aren't told how many positions.
+  const auto rows = [](const Extents4& extents) {
+    return uint64_t{extents[1]} * extents[2] * extents[3];
+  };
+  bool fits = rows(from) == rows(to) && to == InnermostFirst(positions.shape);
   for (const TileTensorInfo_V2_0* operand : {&input, &values, &positions}) {
     fits = fits && operand->pitch.dims.size() <= 4 && BoundedElementCount(operand->pitch.dims);
   }
