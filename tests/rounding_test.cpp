@@ -233,5 +233,17 @@ TEST(RoundingTest, WhatIsNoRowIsRefused) {
   }
 }
 
+TEST(RoundingTest, FloorOnlyRearrangesDenseTiles) {
+  const Operand row{kL1, {16}};
+  Host host;
+  host.Create(Unary(kFloor, Float16, {4, 8}));
+  KeptLog log(3);
+  EXPECT_THAT(host.Generate({.inputs = {{kL1, {2, 8}}}, .outputs = {row}}), StartsWith("launch"));
+  for (const Operand& input : {Operand{kL1, {2, 8}, {2, 10}}, {kL1, {2, 8}, {4, 8}, {1, 0}}}) {
+    EXPECT_EQ(host.Generate({.inputs = {input}, .outputs = {row}}), "refused");
+    EXPECT_THAT(log.Take(), HasSubstr("Floor: the kernel can't rearrange a tile of 2x8 into 16"));
+  }
+}
+
 }  // namespace
 }  // namespace brivon::zelk::ops::test
