@@ -215,6 +215,14 @@ bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& 
          ReportUnfilled(input, output, name);
 }
 
+bool HaveEqualExtents(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                      std::string_view name) {
+  if (FourEntries(input.shape.dims, 1) == FourEntries(output.shape.dims, 1)) return true;
+  ZELK_LOG(ERROR) << name << ": the kernel can't rearrange a tile of " << input.shape.DebugStr()
+                  << " into " << output.shape.DebugStr();
+  return false;
+}
+
 bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
   const auto fits = [name](const TileTensorInfo_V2_0& operand) {
     return FitsFourDimensions(operand.shape.dims.size(), name);

@@ -79,6 +79,9 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
 // the next functions.
 bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
                    std::string_view name);
+// The same for kernels that follow the output's dimensions in the input.
+bool HaveEqualExtents(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                      std::string_view name);
 bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name);
 // Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name);

@@ -139,6 +139,28 @@ TEST(ElementwiseTemplateTest, AnOutputMayLeaveOutDensePitches) {
   EXPECT_EQ(generate({16}), whole);
 }
 
+TEST(ElementwiseTemplateTest, OnlyDenseRowsMayBeGroupedDifferently) {
+  Host host;
+  host.Create(Exp({4, 4, 8}));
+  const struct {
+    Operand input, output;
+    bool is_computed;
+  } cases[] = {
+      {{kL1, {2, 8}}, {kL1, {1, 2, 8}}, true},
+      {{kL1, {2, 4, 8}}, {kL1, {8, 8}}, true},
+      {{kL1, {2, 8}}, {kL1, {16}}, true},
+      {{kL1, {16}}, {kL1, {2, 8}}, false},
+      {{kL1, {2, 8}}, {kL1, {8, 2}}, false},
+      {{kL1, {2, 8}, {2, 9}}, {kL1, {16}}, false},
+      {{kL1, {2, 4, 8}, {2, 5, 8}}, {kL1, {8, 8}}, false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(host.Generate({.inputs = {c.input}, .outputs = {c.output}}) != "refused",
+              c.is_computed)
+        << "case " << &c - cases;
+  }
+}
+
 TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
   Host host;
   const Dims row = {1, 4, 4, 8}, tensor = {4, 4, 4, 8};

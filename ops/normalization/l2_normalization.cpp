@@ -128,7 +128,8 @@ bool L2Normalization::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wai
   const GeneratedKernel* kernel = axis ? &FindKernel(op_info, *axis) : nullptr;
   // Kernels know the axis, whether the host lists it or not.
   if (!IsServed() || !HasOperandCount(job, 1, 1, kName) || !HasExtents(job.inputs[0], kName) ||
-      !HasExtents(job.outputs[0], kName) || !FitsKernel(job, false, kName, job.inputs.size() - 1)) {
+      !HasExtents(job.outputs[0], kName) || !FitsKernel(job, false, kName, job.inputs.size() - 1) ||
+      !HaveEqualExtents(job.inputs[0], job.outputs[0], kName)) {
     return false;
   }
   const MappedMemory input_memory(MemoryInterface(), job.inputs[0].memhdl);

@@ -84,6 +84,19 @@ bool IsPadded(const TileJob_V2_0& job) {
   });
 }
 
+bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name) {
+  const bool is_padded = IsPadded(job);
+  const uint32_t row = TileExtents(job.outputs[0]).shape[3];
+  return std::all_of(job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(inputs),
+                     [&](const TileTensorInfo_V2_0& input) {
+                       // Dense rows of one length, or a single one, may be grouped differently.
+                       const bool has_rows =
+                           TileExtents(input).shape[3] == row || ElementCount(input.shape) == row;
+                       return (!is_padded && has_rows) ||
+                              HaveEqualExtents(input, job.outputs[0], name);
+                     });
+}
+
 void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
   const auto row = [](const TileTensorInfo_V2_0& operand, TensorDataType type) {
     return ByteStrides(TileExtents(operand).pitch, type)[2];

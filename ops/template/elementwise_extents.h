@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 
 #include "framework/required_args.h"
 #include "zelk/records.h"
@@ -14,6 +15,10 @@ std::optional<TileJob_V2_0> WithWholeOutputPitches(const TileJob_V2_0& job);
 
 // Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
 bool IsPadded(const TileJob_V2_0& job);
+
+// Whether the kernels find the output's elements in each input, when nothing broadcasts. An ERROR
+// line in the operator's name says if not.
+bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name);
 
 void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
 void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);

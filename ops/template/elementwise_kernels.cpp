@@ -78,7 +78,8 @@ bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents*
   }
   if (!HasOperands(job, op_info.inputs.size() + ConstantCount(), op_info.outputs.size(),
                    kernel_name_) ||
-      !FitsKernel(job, is_broadcast_, kernel_name_, ConstantCount())) {
+      !FitsKernel(job, is_broadcast_, kernel_name_, ConstantCount()) ||
+      (!is_broadcast_ && !FollowOutput(job, op_info.inputs.size(), kernel_name_))) {
     return false;
   }
 
