@@ -232,7 +232,11 @@ bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
 }
 
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name) {
-  return HaveEqualSize(job.inputs[0], job.outputs[0], name) && FitsFourDimensions(tile.rank, name);
+  const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
+  // Merging leaves out the dimensions that only one of the two has.
+  const bool is_whole = ElementCount(tile.source_shape) == ElementCount(input.shape);
+  return HaveEqualSize(input, output, name) &&
+         (is_whole || HaveEqualExtents(input, output, name)) && FitsFourDimensions(tile.rank, name);
 }
 
 bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name, size_t constants) {

@@ -69,6 +69,14 @@ TEST_P(PartialTilesTest, AreRefused) {
 }
 
 // An input may repeat along a dimension in which it has one element and the other has more.
+// Their kernels would take padding for elements.
+TEST_P(PartialTilesTest, SoArePaddedInputsOfAnotherShape) {
+  if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
+  KeptLog log(3);
+  EXPECT_EQ(Generate({kL1, {2, 8}, {2, 10}}, {kL1, {16}}), "refused");
+  EXPECT_THAT(log.Take(), testing::HasSubstr("2x8"));
+}
+
 TEST(BroadcastPartialTilesTest, AreRefused) {
   const struct {
     Dims input1, input2, output;

@@ -66,6 +66,9 @@ bool LogicalNot::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEven
   const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
   const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
   const OperandGeometry input(tile[0]), output(tile[job.inputs.size()]);
+  if (input.extents != output.extents && !HaveEqualExtents(job.inputs[0], job.outputs[0], kName)) {
+    return false;
+  }
 
   ArgumentList arguments;
   arguments.Add(kInput1.buffer, GeneralBuffer(input_memory));

@@ -105,16 +105,13 @@ bool UnaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* w
 
   const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
   const OperandGeometry input(tile[0]), output(tile[job.inputs.size()]);
-  const bool has_program = input_memory.InL1() && output_memory.InL1();
-  if (has_program && input.extents != output.extents) {
-    ZELK_LOG(ERROR) << table_.name << ": the kernel can't rearrange a tile of "
-                    << job.inputs[0].shape.DebugStr() << " into "
-                    << job.outputs[0].shape.DebugStr();
+  if (input.extents != output.extents &&
+      !HaveEqualExtents(job.inputs[0], job.outputs[0], table_.name)) {
     return false;
   }
   ArgumentList arguments;
   const bool fits = table_.add_arguments({input_memory, output_memory, input, output}, arguments);
-  if (has_program && !fits) {
+  if (!fits && input_memory.InL1() && output_memory.InL1()) {
     ZELK_LOG(ERROR) << table_.name
                     << ": the kernel takes one row from the start of its memory, not "
                     << job.inputs[0].shape.DebugStr() << " at " << job.inputs[0].offset;

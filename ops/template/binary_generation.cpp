@@ -93,6 +93,11 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
 
   const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
   const OperandGeometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
+  const auto follows_output = [&](size_t i, const OperandGeometry& input) {
+    return input.extents == output.extents ||
+           HaveEqualExtents(job.inputs[i], job.outputs[0], table_.name);
+  };
+  if (!broadcasts_ && !(follows_output(0, input1) && follows_output(1, input2))) return false;
   const FourValues strides1 = input1.BroadcastStrides(input2);
   const FourValues strides2 = input2.BroadcastStrides(input1);
   if (logs_rescalings && table_.logs_values_last) LogRescalings(table_, rescalings);
