@@ -8,6 +8,7 @@
 #include <map>
 
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "tests/open_device.h"
 #include "zelk/op_api_v2.h"
 

@@ -26,6 +26,13 @@ bool IsExecutable(const DeviceProgram& program) {
          "ELF";
 }
 
+cl::Kernel CreateKernelFrom(const DeviceProgram& program, const std::string& kernel_name,
+                            const OpenCLInfo_V2_0& clinfo) {
+  const auto create = IsExecutable(program) ? CreateKernelWithBinary : CreateKernelWithCLBinary;
+  return create(clinfo.context, clinfo.device, reinterpret_cast<const char*>(program.bytes),
+                program.size, kernel_name);
+}
+
 }  // namespace
 
 DeviceProgram FindProgram(std::string_view name) {
@@ -39,27 +46,25 @@ DeviceProgram FindProgram(std::string_view name) {
           found->size};
 }
 
-OperatorKernel CreateKernelFrom(const DeviceProgram& program, const OpenCLInfo_V2_0& clinfo,
-                                const std::string& kernel_name) {
-  const DeviceProgram used = program ? program : ZELK_PROGRAM(::empty_test_bin);
-  const auto create = IsExecutable(used) ? CreateKernelWithBinary : CreateKernelWithCLBinary;
-  return {create(clinfo.context, clinfo.device, reinterpret_cast<const char*>(used.bytes),
-                 used.size, program ? kernel_name : "empty"),
-          !program};
-}
-
-FoundKernel KernelCache::FindOrCreate(const DeviceProgram& program, std::string_view kernel_name,
-                                      Placement placement, const OpenCLInfo_V2_0& clinfo) {
-  auto entry = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& known) {
-    return known.program == program.bytes && known.kernel_name == kernel_name &&
-           (program || known.placement == placement);
-  });
-  if (entry == entries_.end()) {
-    entry = entries_.insert(entry, {program.bytes, std::string(kernel_name), placement, {}});
+KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::string_view kernel_name,
+                                             const OpenCLInfo_V2_0& clinfo, ProgramSearch search) {
+  if (clinfo.context() != context_()) {
+    kernels_.clear();
+    context_ = clinfo.context;
   }
-  const bool is_new = entry->kernel.kernel() == nullptr;
-  if (is_new) entry->kernel = CreateKernelFrom(program, clinfo, entry->kernel_name);
-  return {entry->kernel, is_new};
+  auto known = std::find_if(kernels_.begin(), kernels_.end(), [&](const KnownKernel& made) {
+    return made.program_asked_for == program && made.name == kernel_name;
+  });
+  if (known != kernels_.end() && known->kernel() != nullptr) return {*known, false};
+  if (known == kernels_.end()) {
+    const DeviceProgram found =
+        search == nullptr ? FindProgram(program) : search(program, kernel_name);
+    known = kernels_.insert(known, {std::string(program), std::string(kernel_name), found, {}});
+  }
+  known->kernel = known->is_empty()
+                      ? CreateKernelFrom(FindProgram("empty_test_bin"), "empty", clinfo)
+                      : CreateKernelFrom(known->program, known->name, clinfo);
+  return {*known, true};
 }
 
 }  // namespace brivon::zelk::ops

@@ -7,6 +7,9 @@
 namespace brivon::zelk::ops {
 namespace {
 
+// The status of a launch that the runtime took without handing out its event: it did not happen.
+constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
+
 template <class T>
 T DeviceNumber(const cl::Device& device, cl_device_info what) {
   T value = 0;
@@ -19,6 +22,101 @@ WorkSize WorkGroups(const cl::Device& device, size_t groups) {
   return {1, {groups * size, 1, 1}, {size, 1, 1}};
 }
 
+// Any status but 0 means that nothing was appended.
+int Append(const cl::Kernel& kernel, const WorkSize& work, const std::string& name,
+           const LaunchTarget& target) {
+  const BatchEvents* waits = target.wait_events;
+  const bool has_waits = waits != nullptr && !waits->empty();
+  cl::BatchEventVLX event;
+  const int status = clBatchNDRangeKernelVLXJEXT_SYS(
+      target.clinfo.batch(), kernel(), work.dimensions, nullptr, work.global.data(),
+      work.local.data(), has_waits ? static_cast<cl_uint>(waits->size()) : 0,
+      has_waits ? &waits->front()() : nullptr, &event(), name.empty() ? nullptr : name.c_str());
+  if (status != CL_SUCCESS) return status;
+  if (event() == nullptr) return kLaunchWithoutEvent;
+  target.events->push_back(std::move(event));
+  return CL_SUCCESS;
+}
+
+// Fills in what the words of a launch mention, and writes them.
+class LaunchLog {
+ public:
+  LaunchLog(const KernelLaunch& launch, const char* operator_name, const CallLog& log)
+      : launch_(launch), operator_name_(operator_name), log_(log) {}
+
+  bool Shows(const char* words) const { return log_.is_on() && words != nullptr; }
+  void Debug(const char* words, Meanings meanings) const {
+    if (Shows(words)) ZELK_LOG(DEBUG) << Fill(words, meanings);
+  }
+  void Error(const char* words, Meanings meanings) const {
+    ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
+  }
+  // Ends the process or answers false, as the words say.
+  bool Refuse(std::string_view words, Meanings meanings, int status) const {
+    const std::string text =
+        Fill(Complete(std::string(words.substr(words.find(' ') + 1)), {{"<name>", operator_name_}}),
+             meanings);
+    if (words.starts_with("FATAL: ")) ZELK_LOG(FATAL) << text << status;
+    ZELK_LOG(ERROR) << text << status;
+    return false;
+  }
+
+ private:
+  std::string Fill(std::string words, Meanings meanings) const {
+    return log_.Complete(
+        Complete(Complete(std::move(words), meanings), {{"<kernel>", launch_.kernel}}));
+  }
+
+  const KernelLaunch& launch_;
+  const char* operator_name_;
+  const CallLog& log_;
+};
+
+void ShowNumbers(const KernelLaunch& launch, const LaunchLog& log) {
+  if (!log.Shows(launch.words->argument)) return;
+  for (const Argument& argument : launch.arguments) {
+    if (!argument.is_number()) continue;
+    log.Debug(launch.words->argument, {{"<argument>", argument.name()},
+                                       {"<method>", argument.method()},
+                                       {"<value>", argument.Value()}});
+  }
+}
+
+// False, after an ERROR line, when a number doesn't fit the kernel.
+bool FitNumbers(const KernelLaunch& launch, const LaunchLog& log) {
+  for (const Argument& argument : launch.arguments) {
+    if (!argument.is_too_large()) continue;
+    log.Error("<name>::GenKernels: no kernel takes <value> for <argument>",
+              {{"<value>", argument.Value()}, {"<argument>", argument.name()}});
+    return false;
+  }
+  return true;
+}
+
+// Whether the runtime took all arguments.
+bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog& log) {
+  for (size_t i = 0; i < launch.arguments.size(); ++i) {
+    const Argument& argument = launch.arguments[i];
+    const int status = argument.Bind(kernel, i);
+    if (log.Shows(launch.words->bound)) {
+      log.Debug(launch.words->bound, {{"<argument>", argument.name()},
+                                      {"<index>", std::to_string(i)},
+                                      {"<status>", std::to_string(status)}});
+    }
+    if (status == CL_SUCCESS) continue;
+    return log.Refuse(
+        argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
+        {{"<argument>", argument.name()}, {"<method>", argument.method()}}, status);
+  }
+  return true;
+}
+
+// Programs go by the names of their arrays without the ending.
+std::string_view NameOf(const DeviceProgram& program) {
+  const std::string_view name = program.name;
+  return name.substr(0, name.rfind("_bin"));
+}
+
 }  // namespace
 
 WorkSize OneWorkGroup(const cl::Device& device) { return WorkGroups(device, 1); }
@@ -27,74 +125,35 @@ WorkSize AllComputeUnits(const cl::Device& device) {
   return WorkGroups(device, DeviceNumber<cl_uint>(device, CL_DEVICE_MAX_COMPUTE_UNITS));
 }
 
-int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
-                 const BatchEvents* wait_events, BatchEvents* events, const std::string& name) {
-  const bool waits = wait_events != nullptr && !wait_events->empty();
-  cl::BatchEventVLX event;
-  const int status = clBatchNDRangeKernelVLXJEXT_SYS(
-      clinfo.batch(), kernel(), work.dimensions, nullptr, work.global.data(), work.local.data(),
-      waits ? static_cast<cl_uint>(wait_events->size()) : 0,
-      waits ? &wait_events->front()() : nullptr, &event(), name.empty() ? nullptr : name.c_str());
-  if (status != CL_SUCCESS) return status;
-  if (event() == nullptr) return kLaunchWithoutEvent;
-  events->push_back(std::move(event));
-  return CL_SUCCESS;
-}
-
-bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name) {
-  if (status == CL_SUCCESS) return true;
-  ZELK_LOG(ERROR) << operator_name << "::GenKernels: failed to launch kernel " << kernel_name
-                  << ", err: " << status;
-  return false;
-}
-
-bool ReportLaunch(int status, std::string_view operator_name) {
-  if (status != CL_SUCCESS) {
-    ZELK_LOG(ERROR) << operator_name
-                    << "::GenKernels: failed to addNDRangeKernelVLX, err_code=" << status;
-    return false;
+bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache& kernels,
+            const char* operator_name, const CallLog& call_log) {
+  const LaunchLog log(launch, operator_name, call_log);
+  if (!launch.words->shows_arguments_last) ShowNumbers(launch, log);
+  if (!FitNumbers(launch, log)) return false;
+  const auto [kernel, is_new] =
+      kernels.FindOrCreate(launch.program, launch.kernel, target.clinfo, launch.find_program);
+  if (!is_new) {
+    log.Debug(launch.words->reused, {});
+  } else if (kernel.is_empty()) {
+    log.Error(launch.words->no_program, {{"<program>", launch.program}});
+  } else {
+    log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
   }
-  ZELK_LOG(DEBUG) << operator_name << "::GenKernels addNDRangeKernelVLX Done";
-  return true;
-}
+  if (launch.words->shows_arguments_last) ShowNumbers(launch, log);
+  if (!kernel.is_empty() && !Bind(kernel.kernel, launch, log)) return false;
 
-TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target, KernelCache& cache,
-                       const DeviceProgram& program, const char* kernel_name, Placement placement,
-                       const char* no_program)
-    : TileLaunch(operator_name, target, kernel_name,
-                 cache.FindOrCreate(program, kernel_name, placement, target.clinfo), no_program) {}
-
-TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target,
-                       const DeviceProgram& program, const char* kernel_name,
-                       const char* no_program)
-    : TileLaunch(operator_name, target, kernel_name,
-                 {CreateKernelFrom(program, target.clinfo, kernel_name), true}, no_program) {}
-
-TileLaunch::TileLaunch(const char* operator_name, const LaunchTarget& target,
-                       const char* kernel_name, const FoundKernel& found, const char* no_program)
-    : args(found.kernel),
-      operator_name_(operator_name),
-      target_(target),
-      kernel_name_(kernel_name),
-      kernel_(found.kernel),
-      is_new_(found.is_new) {
-  if (is_new_ && is_empty()) ZELK_LOG(ERROR) << operator_name_ << no_program;
-}
-
-bool TileLaunch::Append(const WorkSize& work, const std::string& job_name, const char* refused) {
-  if (const int status = args.TakeStatus()) {
-    ZELK_LOG(ERROR) << operator_name_ << "::GenKernels: kernel " << kernel_name_
-                    << " can't take an argument, err: " << status;
-    return false;
+  static constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
+  const int status = kernel.is_empty() && !launch.empty_stands_in
+                         ? Append(kernel.kernel, kOneItem, "", target)
+                         : Append(kernel.kernel, launch.work, launch.name, target);
+  if (status == CL_SUCCESS) {
+    log.Debug(launch.words->launched, {});
+    return true;
   }
-  const int status = TryAppend(work, job_name);
-  if (status != CL_SUCCESS && refused != nullptr) ZELK_LOG(FATAL) << refused << ", err: " << status;
-  return WasLaunched(status, operator_name_, is_empty() ? "empty" : kernel_name_);
-}
-
-int TileLaunch::TryAppend(const WorkSize& work, const std::string& job_name) {
-  return AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events, target_.events,
-                      job_name);
+  // A launch that only lacks its event wasn't refused, and never ends the process.
+  return log.Refuse(
+      status == kLaunchWithoutEvent ? kUsualWords.refused_launch : launch.words->refused_launch,
+      {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
 }
 
 }  // namespace brivon::zelk::ops

@@ -1,15 +1,15 @@
-// Appending a kernel to the host's command batch.
+// Kernel launches as operators describe them: a program by its name, a kernel, a list of arguments.
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <string>
 #include <string_view>
-#include <vector>
 
-#include "framework/kernel_args.h"
+#include "framework/argument.h"
+#include "framework/call_log.h"
+#include "framework/joined_text.h"
 #include "framework/kernel_cache.h"
-#include "zelk/records.h"
 
 namespace brivon::zelk::ops {
 
@@ -25,65 +25,47 @@ WorkSize AllComputeUnits(const cl::Device& device);  // one such group for each 
 // What a host hands to GenKernels besides the tile.
 struct LaunchTarget {
   const OpenCLInfo_V2_0& clinfo;
-  const BatchEvents* wait_events;
+  const BatchEvents* wait_events;  // may be null
   BatchEvents* events;
 };
 
-// The status of a launch that the runtime took without handing out its event: it did not happen.
-inline constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
-
-// Appends the launch after the wait events and its event to `events`. Any status but 0 means that
-// nothing was appended. The runtime gets no name when the name is empty.
-int AppendLaunch(const OpenCLInfo_V2_0& clinfo, const cl::Kernel& kernel, const WorkSize& work,
-                 const BatchEvents* wait_events, BatchEvents* events, const std::string& name);
-
-// The answer of an operator without a text of its own for a refused launch: whether the status says
-// that it happened, with an ERROR line if it didn't.
-bool WasLaunched(int status, std::string_view operator_name, std::string_view kernel_name);
-// The same in the words of some operators, whose log also tells of a launch that happened.
-bool ReportLaunch(int status, std::string_view operator_name);
-
-// One launch of a hand-written kernel: found in the operator's cache or created, then given its
-// arguments, then appended.
-//
-//   TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, "pow",
-//                     Placement(base, result));
-//   launch.args.AddBuffer(base, base.placed());
-//   launch.args.RequireTaken("[VLX NN] setArg(0) fail");
-//   return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Pow", job));
-//
-// Where there is no program the empty kernel runs. An ERROR line says so once for each placement.
-class TileLaunch {
- public:
-  static constexpr const char* kNoProgram = "::no suitable prebuilt kernel, run empty kernel!";
-
-  TileLaunch(const char* operator_name, const LaunchTarget& target, KernelCache& cache,
-             const DeviceProgram& program, const char* kernel_name, Placement placement,
-             const char* no_program = kNoProgram);
-  // A kernel that is made anew for each tile.
-  TileLaunch(const char* operator_name, const LaunchTarget& target, const DeviceProgram& program,
-             const char* kernel_name, const char* no_program = kNoProgram);
-
-  bool is_new() const { return is_new_; }
-  bool is_empty() const { return kernel_.empty; }
-
-  KernelArgs args;
-
-  // False, after an ERROR line, when the runtime refused the launch or, before, an argument. With a
-  // text of the operator's own, a refused launch ends the process.
-  bool Append(const WorkSize& work, const std::string& job_name, const char* refused = nullptr);
-  // Only gives the status, for operators that report refusals of every kind themselves.
-  int TryAppend(const WorkSize& work, const std::string& job_name);
-
- private:
-  TileLaunch(const char* operator_name, const LaunchTarget& target, const char* kernel_name,
-             const FoundKernel& found, const char* no_program);
-
-  const char* operator_name_;
-  LaunchTarget target_;
-  const char* kernel_name_;
-  OperatorKernel kernel_;
-  bool is_new_;
+// What the log says about an operator's kernels, where it has words of its own. "<name>" and
+// "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
+// "<argument>" for theirs, and "<method>" for the one that adds the argument.
+struct KernelWords {
+  // DEBUG lines, in the order in which they are written; null for none. The first is for each
+  // number among the arguments.
+  const char* argument = "<opname>::<method>: <argument> = <value>";
+  bool shows_arguments_last = false;  // behind the next two
+  const char* created = "<name>::binary build";
+  const char* reused = "<name>::GenKernels: kernel created before";
+  const char* bound = nullptr;  // for each argument, with its "<index>" and the "<status>"
+  const char* launched = nullptr;
+  // An ERROR line.
+  const char* no_program = "<name>::no suitable prebuilt kernel, run empty kernel!";
+  // In front of the runtime's status. Those that begin with "FATAL: " end the process, after the
+  // others the launch has failed.
+  const char* refused_buffer =
+      "FATAL: <opname>::<method>::GenKernels: setArg(<argument>) failed, err: ";
+  const char* refused_value = "FATAL: <opname>::<method>() setArg(<argument>) failed, err: ";
+  const char* refused_launch = "ERROR: <name>::GenKernels: failed to launch kernel <kernel>, err: ";
 };
+inline constexpr KernelWords kUsualWords;
+
+struct KernelLaunch {
+  JoinedText program;  // where there is none of this name, the empty kernel runs without arguments
+  JoinedText kernel;
+  Arguments arguments;
+  WorkSize work;
+  std::string name;  // of the launch; the runtime gets none if it is empty
+  const KernelWords* words = &kUsualWords;
+  ProgramSearch find_program = nullptr;
+  bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name
+};
+
+// Appends the launch after the wait events, and its event to the others. False, after an ERROR
+// line, when nothing was appended.
+bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache& kernels,
+            const char* operator_name, const CallLog& log);
 
 }  // namespace brivon::zelk::ops

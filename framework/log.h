@@ -5,9 +5,11 @@
 // Nothing after the macro is evaluated while the severity is off. FATAL ends the process.
 #pragma once
 
+#include <locale>
 #include <ostream>
 #include <sstream>
 #include <streambuf>
+#include <string>
 
 namespace brivon::zelk::ops {
 
@@ -16,8 +18,14 @@ enum class OPLogSeverity { DEBUG = 1, INFO = 2, WARNING = 3, ERROR = 4, FATAL = 
 // Whether VLXNN_LOG_LEVEL, read anew on every call, lets the severity through.
 bool IsLogEnabled(OPLogSeverity severity);
 
-// Sets groups of DEBUG lines apart.
-inline constexpr const char* kLogRuler = "<---------------------------------------------------->";
+// The pieces as one text, whatever the host's global locale makes of numbers.
+template <class... Pieces>
+std::string TextOf(const Pieces&... pieces) {
+  std::ostringstream text;
+  text.imbue(std::locale::classic());
+  (text << ... << pieces);
+  return text.str();
+}
 
 // Accepts every character and keeps none.
 class NullStream : public std::ostream {

@@ -29,13 +29,20 @@ class MappedMemory {
   // In either of the larger memories.
   bool InDram() const { return kind() == 2 || kind() == 3; }
   const MemoryObject& object() const { return object_; }
-  // Valid for every kind.
-  cl_mem general() const { return object_.global_mem; }
+  // The general buffer; null for kind 0.
+  cl_mem general() const { return kind() == kNoMemory ? nullptr : object_.global_mem; }
   // The L1 buffer for memory in L1, otherwise the general one.
-  cl_mem placed() const { return InL1() ? object_.fast_mem : object_.global_mem; }
+  cl_mem placed() const { return InL1() ? object_.fast_mem : general(); }
 
  private:
   MemoryObject object_;
 };
+
+// Where all of these operands lie, as the names of programs say it. None has "elsewhere".
+template <class... Memories>
+const char* PlaceWord(const Memories&... operands) {
+  if ((operands.InL1() && ...)) return "l1";
+  return (operands.InDram() && ...) ? "dram" : "elsewhere";
+}
 
 }  // namespace brivon::zelk::ops

@@ -24,16 +24,16 @@ class ZelkContext {
 
 namespace {
 
-struct Argument {
+struct HostArgument {
   const char* name;
   const void* value;
 };
 #define ARGUMENT(pointer) \
-  Argument { #pointer, pointer }
+  HostArgument { #pointer, pointer }
 
 // Reports the first null argument.
-bool AllGiven(const char* entry_point, std::initializer_list<Argument> arguments) {
-  for (const Argument& argument : arguments) {
+bool AllGiven(const char* entry_point, std::initializer_list<HostArgument> arguments) {
+  for (const HostArgument& argument : arguments) {
     if (argument.value != nullptr) continue;
     ZELK_LOG(ERROR) << entry_point << " fail. " << argument.name << " is nullptr.";
     return false;
@@ -42,7 +42,7 @@ bool AllGiven(const char* entry_point, std::initializer_list<Argument> arguments
 }
 
 // The operator of a call whose arguments are all there; null after a report otherwise.
-ZelkOpBase* FindOperator(const char* entry_point, std::initializer_list<Argument> arguments,
+ZelkOpBase* FindOperator(const char* entry_point, std::initializer_list<HostArgument> arguments,
                          ZelkContext* context, uint32_t op_id) {
   if (!AllGiven(entry_point, arguments)) return nullptr;
   const auto found = context->ops.find(op_id);

@@ -2,6 +2,7 @@
 // entries while the library loads; afterwards the list is only read.
 #pragma once
 
+#include <concepts>
 #include <new>
 #include <string>
 #include <string_view>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "framework/log.h"
+#include "framework/operator.h"
 #include "zelk/op_base.h"
 
 namespace brivon::zelk::ops {
@@ -53,17 +55,49 @@ class ZelkOpRegistry {
       : ZelkOpRegistry(kCustomOpcode, custom_name) {}
   [[gnu::always_inline]] explicit ZelkOpRegistry(auto opcode, std::string name = "") {
     RegisterationTable::Add({static_cast<int32_t>(opcode), "2_0", std::move(name), ZelkOpCreator,
-                             Op::IsSupported, Op::IsActivationSupported,
-                             Op::IsDynamicShapeSupported, Op::IsHighAddrSupported});
+                             IsSupported, IsActivationSupported, Op::IsDynamicShapeSupported,
+                             Op::IsHighAddrSupported});
+  }
+
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    if constexpr (kHasFrame) {
+      return kKind.IsSupported(info, reason);
+    } else {
+      return Op::IsSupported(info, reason);
+    }
+  }
+  static bool IsActivationSupported(ActivationFunctionType activation) {
+    if constexpr (kHasFrame) {
+      return kKind.IsActivationSupported(activation);
+    } else {
+      return Op::IsActivationSupported(activation);
+    }
   }
 
   static OperatorHandle ZelkOpCreator(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
                                       const OperatorAllocator& allocator) {
     ZELK_LOG(DEBUG) << "[OP_INTERFACE][Create OP] opcode=" << info.opcode;
     void* memory = AllocateOperator(allocator, sizeof(Op), info.opcode);
-    Op* op = memory == nullptr ? nullptr : ::new (memory) Op(info, std::move(delegate));
-    return {op, ZelkOpBase::Destroy};
+    if (memory == nullptr) return {nullptr, ZelkOpBase::Destroy};
+    if constexpr (kHasFrame) {
+      return {::new (memory) Op(info, std::move(delegate), kKind), ZelkOpBase::Destroy};
+    } else {
+      return {::new (memory) Op(info, std::move(delegate)), ZelkOpBase::Destroy};
+    }
   }
+
+ private:
+  // To go, with both branches above, once every operator stands on the frame.
+  static constexpr bool kHasFrame = std::derived_from<Op, Operator>;
+
+  static constexpr OperatorKind kKind = [] {
+    if constexpr (kHasFrame) {
+      return OperatorKind{Op::kName, Op::kLogName == nullptr ? Op::kName : Op::kLogName,
+                          Op::IsSupported, Op::IsActivationSupported, Op::IsDynamicShapeSupported};
+    } else {
+      return OperatorKind{};
+    }
+  }();
 };
 
 }  // namespace brivon::zelk::ops

@@ -1,19 +1,16 @@
 // The rules that many support checks share, with their reasons. An operator joins them with &&, so
 // that its own order stays visible:
 //
-//   SupportCheck check(info, reason);
 //   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && ...;
 #pragma once
 
 #include <cstddef>
 #include <limits>
-#include <locale>
-#include <sstream>
 #include <string>
 #include <string_view>
 
+#include "framework/call_log.h"
 #include "framework/data_type.h"
-#include "framework/log.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -22,7 +19,12 @@ class SupportCheck {
  public:
   static constexpr int32_t kLargestDimension = 131072;
 
-  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason) : info_(info), reason_(reason) {}
+  // Without a log, nothing but the reason tells of the answer.
+  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason, const CallLog& call_log = {})
+      : log(call_log), info_(info), reason_(reason) {}
+
+  const CallLog log;
+  const ZelkOpInfo_V2_0& info() const { return info_; }
 
   bool InputCount(size_t count);
   bool OutputCount(size_t count);
@@ -82,15 +84,12 @@ class SupportCheck {
   template <class... Pieces>
   bool Refuse(const Pieces&... pieces) {
     RefuseQuietly(pieces...);
-    ZELK_LOG(DEBUG) << reason_;
+    log("", {reason_.c_str()});
     return false;
   }
   template <class... Pieces>
   bool RefuseQuietly(const Pieces&... pieces) {
-    std::ostringstream text;
-    text.imbue(std::locale::classic());  // whatever the host's global locale makes of numbers
-    (text << ... << pieces);
-    reason_ = text.str();
+    reason_ = TextOf(pieces...);
     return false;
   }
 

@@ -71,10 +71,7 @@ uint32_t TileCount(const TileJob_V2_0& job) {
 }
 
 void LogTilePosition(const TileJob_V2_0& job, std::string_view name) {
-  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
-  ZELK_LOG(DEBUG) << kLogRuler;
   ZELK_LOG(DEBUG) << name << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
-  ZELK_LOG(DEBUG) << kLogRuler;
 }
 
 bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,

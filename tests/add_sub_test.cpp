@@ -196,7 +196,8 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
                       : "empty";
       const std::string no_program =
           kind == kL1 ? "" : "ERROR: [Halide] Unsupported build combination! Run empty kernel!\n";
-      EXPECT_EQ(log.Take(), no_program + "ERROR: Add::GenKernels: failed to launch kernel " +
+      EXPECT_EQ(log.Take(), no_program +
+                                "ERROR: [Halide] Add::GenKernels: failed to launch kernel " +
                                 kernel + ", err: " + (status == 0 ? "-58" : "-5") + "\n");
       EXPECT_THAT(host.Generate(tile), StartsWith("launch"));
     }
@@ -209,9 +210,11 @@ TEST(AddSubTest, MissingOperandsAreReported) {
   const Operand row{kL1, {8}};
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {row}, .outputs = {row}}), "refused");
-  EXPECT_EQ(log.Take(), "ERROR: Sub: the tile job has 1 inputs and 1 outputs, not 2 and 1\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [Halide] Sub: the tile job has 1 inputs and 1 outputs, not 2 and 1\n");
   EXPECT_EQ(host.Generate({.inputs = {row, row}, .outputs = {}}), "refused");
-  EXPECT_EQ(log.Take(), "ERROR: Sub: the tile job has 2 inputs and 0 outputs, not 2 and 1\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [Halide] Sub: the tile job has 2 inputs and 0 outputs, not 2 and 1\n");
 }
 
 TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
@@ -221,7 +224,9 @@ TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
             "refused");
-  EXPECT_EQ(log.Take(), "ERROR: Add::GenKernels: Input 1 has no scale or no zero point\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [Halide] Add: no kernel serves the operator: "
+            "Input 1 has no scale or no zero point\n");
 }
 
 TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {

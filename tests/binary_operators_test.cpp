@@ -294,7 +294,7 @@ TEST(BinaryOperatorsTest, TilingFollowsBroadcast) {
        {2, 16, 16, 3}},
       {kMinimum, Type::UInt8, {2, 40, 40, 3}, {3}, 0, 1, 1, 1, {2, 1, 1, 3}, {1}},
       {kDiv, Type::Float16, {2, 40, 40, 3}, {40, 3}, 0, 1, 1, 1, {1, 1, 1, 1}, {1, 1}},
-      {kDiv, Type::Float32, {5, 7, 9}, {5, 7, 9}, 1, 1, 1, 0, {1, 1, 1}, {1, 1, 1}},
+      {kDiv, Type::Float16, {5, 7, 9}, {5, 7, 9}, 1, 1, 1, 0, {1, 1, 1}, {1, 1, 1}},
       {kLogicalAnd,
        Type::Bool,
        {1, 40, 7, 8},

@@ -97,10 +97,9 @@ TEST(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
   host.Create(Describe(kMul, {}, {}));
   EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
   EXPECT_TRUE(host.GetOutputShapeOffset({}).empty());
-  EXPECT_EQ(
-      log.Take(),
-      "ERROR: vlxapi_tile_mul::GetTileInfo: the operator has no input\n"
-      "ERROR: vlxapi_tile_mul::GetOutputShapeOffset: 0 input tiles for 0 inputs and 0 outputs\n");
+  const std::string refusal =
+      "ERROR: vlxapi_tile_mul: no kernel serves the operator: Input number(0) is not supported!\n";
+  EXPECT_EQ(log.Take(), refusal + refusal);
 }
 
 TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
@@ -249,8 +248,9 @@ TEST(ElementwiseTemplateTest, ALaunchWithoutEventDidNotHappen) {
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_SUCCESS);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_TRUE(host.events.empty());
-  EXPECT_EQ(log.Take(),
-            "ERROR: vlxapi_tile_exp::GenKernels: the launch came back without an event\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: vlxapi_tile_exp::GenKernels: failed to launch kernel vlxapi_tile_exp, err: -58\n");
 }
 
 TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
@@ -260,7 +260,7 @@ TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
   host.Create(Describe(kExp, {integers}, {integers}));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: vlxapi_tile_exp::GenKernels: no kernel serves the operator: "
+            "ERROR: vlxapi_tile_exp: no kernel serves the operator: "
             "Input data type(Int32) is not supported!\n");
   host.Create(Describe(kSelect, {}, {}));
   EXPECT_EQ(host.Generate(Tile{}, 1), "refused");
@@ -273,13 +273,12 @@ TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {}}), "refused");
   TileJob_V2_0 job = host.MakeJob({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
-  job.inputs[1].pitch.dims.clear();
+  job.inputs[1].shape.dims = {kDynamicDimension};
   EXPECT_EQ(host.Generate(job), "refused");
   EXPECT_EQ(log.Take(),
             "ERROR: vlxapi_tile_mul: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
             "ERROR: vlxapi_tile_mul: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
-            "ERROR: vlxapi_tile_mul: the tile job has an operand without a pitch for each "
-            "dimension\n");
+            "ERROR: vlxapi_tile_mul: operand 1 of the tile job has no size\n");
 }
 
 TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {

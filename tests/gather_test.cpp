@@ -29,7 +29,7 @@ ZelkOpInfo_V2_0 Gathering(int32_t axis, const Tensor_V2_0& data, const Tensor_V2
 }
 
 Tensor_V2_0 Bytes(const Dims& dims, TensorDataType type = Int8) {
-  return MakeTensor(type, dims, 0.5f, -1);
+  return MakeTensor(type, dims, 0.5f, type == UInt8 ? 1 : -1);
 }
 
 TEST(GatherTest, ReasonsOfTheSupportCheck) {
@@ -87,8 +87,7 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
        "Only support axis = 0, if input data type is float32 or float16"},
       {Gathering(0, images, at, MakeTensor(Int8, {3, 9, 8, 4}, 0.25f, -1)), other_scale},
       {Gathering(1, images, at, MakeTensor(Int8, {2, 3, 8, 4}, 0.5f, 1)), other_scale},
-      {Gathering(0, MakeTensor(Int8, {9, 5}, 1, 0), at, bare),
-       "Output 0 has no scale or no zero point"},
+      {Gathering(0, MakeTensor(Int8, {9, 5}, 1, 0), at, bare), ""},
       {Gathering(1, images, MakeTensor(Int32, {1, 1, 3}), some),
        "No kernel gathers along axis 1 with indices of 3 dimensions"},
       {Gathering(0, images, MakeTensor(Int32, {1, 1, 3}), some), ""},
@@ -358,13 +357,13 @@ TEST(GatherTest, TheGeneratedKernelIsThatOfTypeAxisAndIndices) {
   }
 }
 
-TEST(GatherTest, DescriptionsWithoutAKernelEndTheProcess) {
+TEST(GatherTest, DescriptionsWithoutAKernelAreRefused) {
   Host host;
   host.Create(
       Gathering(1, Bytes({2, 9, 4, 5}, UInt8), MakeTensor(Int32, {1, 1, 3}), Bytes({3}, UInt8)));
   const Tile tile{{{kL1, {2, 9, 4, 5}}, {kL1, {1, 1, 3}}}, {{kL1, {3}}}};
-  EXPECT_DEATH(host.Generate(tile), "Unspecified kernel for current model: opinfo=");
-  EXPECT_DEATH(host.GetTileInfo(), "Unspecified prefer size for current model: opinfo=");
+  EXPECT_EQ(host.Generate(tile), "refused");
+  EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
 }
 
 TEST(GatherTest, RefusedCallsEndTheProcess) {

@@ -58,7 +58,7 @@ TEST(HalideCommonTest, ContiguousTilesAreFlattened) {
     const TileJob_V2_0 reshaped = HalideCommon::ReshapeTileJob(job, inputs, outputs);
     EXPECT_EQ(reshaped.outputs[0].shape.dims, c.result);
     EXPECT_EQ(reshaped.inputs[1].offset.offsets, c.offset);
-    const std::vector<TileExtents> flat = HalideCommon::FlattenTile(job);
+    const std::vector<TileExtents> flat = HalideCommon::FlattenTile(job, {});
     ASSERT_EQ(flat.size(), 3u);
     EXPECT_TRUE(std::equal(c.result.begin(), c.result.end(), flat[2].shape.begin()));
   }

@@ -21,6 +21,7 @@ struct Case {
   std::vector<Dims> basic_tiles;  // for an input 0 of 2x3x100x200
   Dims row_tile;                  // for one of 300 elements
   bool fuses_short_rows;
+  bool has_frame = false;
   bool needs_memory = false;  // an operand without any isn't just another placement
 };
 
@@ -46,7 +47,8 @@ const Case kCases[] = {
      "\\[VLX NN\\] setArg \\(3 - 8\\) fail, err: -5",
      {{1, 1, 1, 64}, {1}},
      {64},
-     false},
+     false,
+     true},
     {"PRelu",
      54,
      2,
@@ -67,6 +69,7 @@ const Case kCases[] = {
      {{1, 1, 1, 64}, {1, 1, 1, 64}},
      {64},
      false,
+     true,
      true},
 };
 
@@ -142,7 +145,7 @@ TEST_P(HandWrittenOperatorsTest, TheEmptyKernelTakesNoArguments) {
   EXPECT_EQ(host_.events.size(), 1u);
   if (GetParam().needs_memory) return;
   EXPECT_EQ(host_.Generate(TileIn(kNoMemory, kL1)), launch);
-  EXPECT_EQ(log.Take(), error);
+  EXPECT_EQ(log.Take(), GetParam().has_frame ? "" : error);  // the frame counts programs
 }
 
 TEST_P(HandWrittenOperatorsTest, ALaunchThatDidNotHappenIsReported) {
@@ -174,8 +177,10 @@ TEST_P(HandWrittenOperatorsTest, BytesWithoutQuantisationAreRefused) {
     return;
   }
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL1), bare), "refused");
-  EXPECT_EQ(log.Take(), std::string("ERROR: [VLX NN] ") + GetParam().name +
-                            "::GenKernels: Output 0 has no scale or no zero point\n");
+  EXPECT_EQ(log.Take(),
+            std::string("ERROR: [VLX NN] ") + GetParam().name +
+                (GetParam().has_frame ? ": no kernel serves the operator: " : "::GenKernels: ") +
+                "Output 0 has no scale or no zero point\n");
 }
 
 TEST_P(HandWrittenOperatorsTest, ATileWithoutASizeIsRefused) {

@@ -26,30 +26,40 @@ TEST(KernelCacheTest, EveryProgramIsFoundByItsName) {
   EXPECT_FALSE(FindProgram("~"));
 }
 
-TEST(KernelCacheTest, AProgramIsLoadedOnceForEachOfItsKernels) {
+TEST(KernelCacheTest, AKernelIsMadeOnceForEachNameOfAProgram) {
   const OpenCLInfo_V2_0 clinfo = test::OpenDevice();
-  const DeviceProgram program = ZELK_PROGRAM(vlxapi_tile_exp_f32f32_l1_bin);
+  constexpr const char* kProgram = "vlxapi_tile_exp_f32f32_l1_bin";
   KernelCache cache;
   std::string name = "vlxapi_tile_exp";
-  const FoundKernel first = cache.FindOrCreate(program, name, Placement(), clinfo);
+  const auto first = cache.FindOrCreate(kProgram, name, clinfo);
   EXPECT_TRUE(first.is_new);
   name += "_4d";  // the same text object holds another kernel's name now
-  const FoundKernel second = cache.FindOrCreate(program, name, Placement(), clinfo);
+  const auto second = cache.FindOrCreate(kProgram, name, clinfo);
   EXPECT_TRUE(second.is_new);
   EXPECT_NE(second.kernel.kernel(), first.kernel.kernel());
+  EXPECT_FALSE(cache.FindOrCreate(kProgram, name, clinfo).is_new);
 
-  MappedMemory elsewhere(MemoryObject{.memory_type = 3});
-  EXPECT_FALSE(cache.FindOrCreate(program, name, Placement(elsewhere), clinfo).is_new);
-  EXPECT_TRUE(cache.FindOrCreate({}, name, Placement(elsewhere), clinfo).is_new);
-  EXPECT_TRUE(cache.FindOrCreate({}, name, Placement(), clinfo).is_new) << "to be reported too";
+  EXPECT_TRUE(cache.FindOrCreate("no_program_bin", name, clinfo).is_new);
+  const auto empty = cache.FindOrCreate("no_program_bin", name, clinfo);
+  EXPECT_FALSE(empty.is_new);
+  EXPECT_TRUE(empty.kernel.is_empty());
+  EXPECT_NE(empty.kernel.kernel(), nullptr);
+}
+
+TEST(KernelCacheTest, KernelsAreMadeAnewForAnotherContext) {
+  OpenCLInfo_V2_0 clinfo = test::OpenDevice();
+  KernelCache cache;
+  cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", clinfo);
+  clinfo.context = test::OpenDevice().context;
+  EXPECT_TRUE(cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", clinfo).is_new);
 }
 
 TEST(KernelCacheTest, ExecutableProgramsGiveKernelsToo) {
-  const OpenCLInfo_V2_0 clinfo = test::OpenDevice();
-  const OperatorKernel kernel =
-      CreateKernelFrom(ZELK_PROGRAM(slice4D_8bit_bin), clinfo, "kernel_entry");
+  KernelCache cache;
+  const auto [kernel, is_new] =
+      cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", test::OpenDevice());
   EXPECT_NE(kernel.kernel(), nullptr);
-  EXPECT_FALSE(kernel.empty);
+  EXPECT_FALSE(kernel.is_empty());
 }
 
 }  // namespace

@@ -193,11 +193,9 @@ TEST(L2NormalizationTest, OperandsOutsideL1RunTheEmptyKernel) {
   const std::string launch =
       "launch empty_test_bin:empty 64x1x1/64x1x1 \"" + kKernel + "_L3_Q0\" after 0\n";
   KeptLog log(4);
-  EXPECT_EQ(host.Generate(tile), launch);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(host.Generate(tile), launch);
   EXPECT_EQ(log.Take(), "ERROR: [Halide] " + kKernel +
                             "::GenKernels: Unsupported build combination! Run empty kernel!\n");
-  EXPECT_EQ(host.Generate(tile), launch);
-  EXPECT_EQ(log.Take(), "");
 }
 
 // Only a description with the opcode of custom operators has options to read.
@@ -247,10 +245,9 @@ TEST(L2NormalizationTest, WhatHasNoKernelIsReported) {
   };
   ZelkOpInfo_V2_0 mixed = Normalising(UInt8, {4, 64}, 1);
   mixed.outputs[0].type = Int8;
-  const char* const kUnspecified = "FATAL: Unspecified kernel for current model: opinfo=";
-  EXPECT_DEATH(generate(mixed), kUnspecified);
-  EXPECT_DEATH(generate(Normalising(UInt8, {4, 64}, 2)), kUnspecified);
-  EXPECT_DEATH(generate(Normalising(UInt8, {4, 64}, -4)), kUnspecified);
+  EXPECT_EQ(generate(mixed), "refused");
+  EXPECT_EQ(generate(Normalising(UInt8, {4, 64}, 2)), "refused");
+  EXPECT_EQ(generate(Normalising(UInt8, {4, 64}, -4)), "refused");
 
   ZelkOpInfo_V2_0 without_axis = Normalising(UInt8, {4, 64}, 1);
   without_axis.inputs[1].data_size = 0;

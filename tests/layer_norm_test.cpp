@@ -143,12 +143,10 @@ TEST_F(LayerNormTest, Transcripts) {
                   : "  buffer in0+" + start + ", buffer out0+0, buffer in2+0, buffer in3+0, " +
                         Word(0.00001f) + ", u16 2, u16 4, u16 8, u16 64, u16 80, u16 72\n");
     KeptLog log(4);
-    EXPECT_EQ(host_.Generate(tile, op), launch);
-    EXPECT_EQ(log.Take(), is_empty ? "ERROR: [VLX NN] Layernorm::no suitable prebuilt kernel, run "
-                                     "empty kernel!\n"
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(host_.Generate(tile, op), launch);
+    EXPECT_EQ(log.Take(), is_empty ? "ERROR: [VLX NN] Layernorm::no suitable prebuilt kernel, "
+                                     "run empty kernel!\n"
                                    : "");
-    EXPECT_EQ(host_.Generate(tile, op), launch);
-    EXPECT_EQ(log.Take(), "");
   }
 }
 

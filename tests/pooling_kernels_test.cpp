@@ -210,12 +210,6 @@ TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
       {kMaxPool,
        0,
        1,
-       {1, 1, 2, 2, 32},
-       usual,
-       "[VLX NN] MaxPool2D::GenKernels: no kernel reaches across a pitch of 1x1x2x2x32"},
-      {kMaxPool,
-       0,
-       1,
        usual,
        {1, 1, 65536, 1},
        "[VLX NN] MaxPool2D::GenKernels: no kernel computes an output tile of 1x1x65536x1 "
@@ -252,7 +246,7 @@ TEST(PoolingKernelsTest, FailuresThatEndTheProcess) {
                "MaxPool2D::addNDRangeKernelVLX, err: -5");
 
   const uint32_t average = host.Create(Pool{kAveragePool, Type::Int16, 1, 1, 0, 0}.Describe());
-  EXPECT_DEATH(host.Generate(tile, average), "Unspecified kernel for current model: opinfo=");
+  EXPECT_EQ(host.Generate(tile, average), "refused");
 }
 
 }  // namespace

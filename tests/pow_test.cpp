@@ -68,16 +68,16 @@ TEST(PowTest, EachTypeRunsInL1AndInTheLargerMemories) {
   }
 }
 
-TEST(PowTest, OfTheExponentOnlyItsMemoryIsRead) {
+TEST(PowTest, ATileMayLeaveOutPitchesAndOffsets) {
   Host host;
   host.Create(Describe(kPow, {MakeTensor(Type::Float32, {8}), MakeTensor(Type::Float32, {1})},
                        {MakeTensor(Type::Float32, {8})}));
   TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, {8}}, {kL1, {1}}}, {{kL1, {8}}}});
   const std::string launch = host.Generate(job);
   job.inputs[1].pitch.dims.clear();
-  EXPECT_EQ(host.Generate(job), launch);
   job.inputs[0].pitch.dims.clear();
-  EXPECT_EQ(host.Generate(job), "refused");
+  job.outputs[0].offset.offsets.clear();
+  EXPECT_EQ(host.Generate(job), launch);
 }
 
 }  // namespace

@@ -228,8 +228,7 @@ TEST(QuantizeTest, ChannelsWithoutTheirConstantsAreRefused) {
   host.gives_memory = false;
   EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
   const std::string no_room =
-      "ERROR: vlxapi_tile_quantize::GenKernels: no kernel serves the operator: "
-      "the host has no room for the scales and zero points of its channels\n";
+      "ERROR: vlxapi_tile_quantize::GenKernels: the host gave no memory for f_dst_scale_vector\n";
   EXPECT_EQ(log.Take(), no_room + no_room);
 }
 

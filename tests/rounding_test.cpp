@@ -200,10 +200,10 @@ TEST(RoundingTest, ElsewhereTheEmptyKernelStandsIn) {
     KeptLog log(3);
     const std::string launch =
         "launch empty_test_bin:empty 64x1x1/64x1x1 \"" + c.kernel + "_L3_Q0\" after 0\n";
-    for (const std::string& report : {c.report, std::string()}) {
+    for (int i = 0; i < 2; ++i) {
       EXPECT_EQ(host.Generate({.inputs = {{kDram, {2, 8}}}, .outputs = {{kL1, {2, 8}}}}), launch);
-      EXPECT_EQ(log.Take(), report);
     }
+    EXPECT_EQ(log.Take(), c.report);
   }
 }
 

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "framework/kernel_args.h"
-#include "framework/kernel_cache.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -121,7 +121,7 @@ class Activation : public ZelkOpBase {
   void AddOwnArguments(KernelArgs& args, uint32_t row, uint8_t tile_rank) const;
   std::string BuildCLFlags(MemoryType source, MemoryType destination) const;
 
-  KernelCache kernels_;
+  OldKernelCache kernels_;
   const Variant* variant_ = nullptr;
   int16_t input_zero_point_ = 0;
   int16_t output_zero_point_ = 0;

@@ -5,8 +5,8 @@
 
 #include "framework/description.h"
 #include "framework/kernel_args.h"
-#include "framework/kernel_cache.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
@@ -175,7 +175,7 @@ class Fill : public ZelkOpBase {
   // What a kernel for dynamic shapes takes on top.
   void AddOutputShape(KernelArgs& args, const TileTensorInfo_V2_0& output) const;
 
-  KernelCache kernels_;
+  OldKernelCache kernels_;
   const unsigned char* dynamic_program_ = nullptr;  // known to hold the kernel for dynamic shapes
   uint64_t descriptor_handle_ = kNoMemoryHandle;
 };

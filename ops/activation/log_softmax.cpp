@@ -1,6 +1,7 @@
 // Logarithm of the softmax along the last axis, in floating point.
 #include "framework/description.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
 #include "ops/activation/softmax_common.h"
@@ -46,7 +47,7 @@ class LogSoftmax : public ZelkOpBase {
   float beta_ = 1;
   int32_t axis_ = -1;
   uint32_t axis_size_ = 0;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool LogSoftmax::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

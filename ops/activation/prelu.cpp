@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "framework/kernel_args.h"
-#include "framework/kernel_cache.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -102,7 +102,7 @@ class PRelu : public ZelkOpBase {
   std::string BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType output) const;
   void LogArguments(uint32_t pairs_of_rows, uint32_t row_blocks, uint8_t row_rest) const;
 
-  KernelCache kernels_;
+  OldKernelCache kernels_;
   TensorDataType type_ = TensorDataType::Invalid;
   int32_t positive_multiplier_ = 0;
   int32_t negative_multiplier_ = 0;

@@ -3,6 +3,7 @@
 
 #include "framework/description.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
@@ -86,7 +87,7 @@ class SoftMax : public ZelkOpBase {
   int32_t axis_ = -1;
   uint32_t axis_size_ = 0;
   uint64_t numerator_handle_ = kNoMemoryHandle;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool SoftMax::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/support_check.h"
 
 namespace brivon::zelk::ops {

@@ -1,42 +1,28 @@
 // (input 0 - input 1) squared, element by element.
 #include <algorithm>
 
-#include "framework/kernel_args.h"
-#include "framework/kernel_cache.h"
-#include "framework/kernel_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "ops/activation/elementwise_tile.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] SquaredDifference";
 constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32);
 
 struct Variant {
   TensorDataType type;
   const char* kernel;
-  DeviceProgram l1;
-  DeviceProgram dram;
+  const char* program_word;
 };
 
-constexpr Variant kVariants[] = {
-    {TensorDataType::Int8, "squared_difference_8", ZELK_PROGRAM(squared_difference_8_s8_l1_bin),
-     ZELK_PROGRAM(squared_difference_8_s8_dram_bin)},
-    {TensorDataType::UInt8, "squared_difference_8", ZELK_PROGRAM(squared_difference_8_u8_l1_bin),
-     ZELK_PROGRAM(squared_difference_8_u8_dram_bin)},
-    {TensorDataType::Float16, "squared_difference_fp",
-     ZELK_PROGRAM(squared_difference_fp_f16_l1_bin),
-     ZELK_PROGRAM(squared_difference_fp_f16_dram_bin)},
-    {TensorDataType::Float32, "squared_difference_fp",
-     ZELK_PROGRAM(squared_difference_fp_f32_l1_bin),
-     ZELK_PROGRAM(squared_difference_fp_f32_dram_bin)},
-};
+constexpr Variant kVariants[] = {{TensorDataType::Int8, "squared_difference_8", "s8"},
+                                 {TensorDataType::UInt8, "squared_difference_8", "u8"},
+                                 {TensorDataType::Float16, "squared_difference_fp", "f16"},
+                                 {TensorDataType::Float32, "squared_difference_fp", "f32"}};
 
 // Floating-point kernels take the block as well and ignore it.
 struct QuantParams {
@@ -89,8 +75,9 @@ QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
 bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!kQuantised8Bit.Has(info.inputs[0].type)) return true;
   const float multiplier = ScaleRatios(info.inputs[0], info.inputs[1], info.outputs[0]).output;
-  return check.Require(multiplier > 0 && multiplier < 1, kName,
-                       "::IsSupported: the output multiplier must be > 0.0 and < 1.0") &&
+  return check.Require(multiplier > 0 && multiplier < 1,
+                       "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be > "
+                       "0.0 and < 1.0") &&
          check.InputZeroPointsFitNegated(2);
 }
 
@@ -111,145 +98,93 @@ bool HaveOneLayout(const TileTensorInfo_V2_0& a, const TileTensorInfo_V2_0& b) {
 
 }  // namespace
 
-class SquaredDifference : public ZelkOpBase {
+class SquaredDifference : public Operator {
  public:
-  using ZelkOpBase::ZelkOpBase;
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] SquaredDifference";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!check.InputCount(2) || !check.OutputCount(1)) return false;
+    const Tensor_V2_0 &input0 = info.inputs[0], &input1 = info.inputs[1];
+    const size_t rank = input0.shape.dims.size();
+    return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
+           check.InputType(0, kTypes) && check.InputType(1, kTypes) && check.SameType(0, 0) &&
+           check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
+                         1, " data type") &&
+           check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
+           check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
+                         input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
+                         input1.shape.DebugStr(), ")") &&
+           check.SameShape(0, 0) && check.EightBitOperandsAreQuantised() &&
+           FitsQuantisation(check, info);
+  }
 
  private:
-  std::string BuildCLFlags(MemoryType input0, MemoryType input1, MemoryType output) const;
+  static constexpr KernelWords kWords{.reused = "<name>::kernel with same arg already exist",
+                                      .no_program = "<name>::run empty kernel!"};
 
-  KernelCache kernels_;
+  void Prepare() override {
+    fusion_info.type = FusionTypeByRow(op_info);
+    const TensorDataType type = op_info.inputs[0].type;
+    variant_ = std::find_if(std::begin(kVariants), std::end(kVariants),
+                            [&](const Variant& variant) { return variant.type == type; });
+    if (kQuantised8Bit.Has(type)) {
+      quant_params_ = Quantise(op_info.inputs[0], op_info.inputs[1], op_info.outputs[0]);
+    }
+  }
+
+  void ProposeTiles() override {
+    const Shape_V2_0 tile = BasicTile(op_info.inputs[0].shape, 1, 64);
+    ProposeBasicTiles({tile, tile});
+  }
+
+  bool Generate(const Tile& tile) override {
+    if (!HaveOneLayout(tile.job.inputs[0], tile.job.inputs[1])) {
+      return tile.Refuse("the tiles of both inputs need one shape and pitch");
+    }
+    const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
+    if (!FitsKernel(tile.job, merged, kName)) return false;
+    const TileBlock block{InnermostFirst(merged.source_shape), Strides(merged.source_pitch),
+                          Strides(merged.destination_pitch)};
+    const uint32_t row = block.extents[0];
+
+    const MappedMemory input0 = tile.MapAtOffset(tile.job.inputs[0], variant_->type);
+    const MappedMemory input1 = tile.MapAtOffset(tile.job.inputs[1], variant_->type);
+    const MappedMemory output = tile.MapAtOffset(tile.job.outputs[0], variant_->type);
+    ZELK_LOG(DEBUG) << op_info.custom_opname << "::GenKernels: clFlags = "
+                    << "-cl-restrict-access" +
+                           OperandSpaceOptions("SRC0", input0.kind(), variant_->type) +
+                           OperandSpaceOptions("SRC1", input1.kind(), variant_->type) +
+                           OperandSpaceOptions("DST", output.kind(), variant_->type) +
+                           TypeFlag(variant_->type);
+    // The larger memories may not mix. Where one is missing any program will do: its kernel can't
+    // take the argument, which ends the process.
+    const bool is_missing =
+        input0.kind() == kNoMemory || input1.kind() == kNoMemory || output.kind() == kNoMemory;
+    const bool is_together = input0.kind() == input1.kind() && input0.kind() == output.kind();
+    const char* place = is_missing ? "dram" : is_together ? PlaceWord(output) : "mixed";
+    return tile.Launch(
+        {.program = {variant_->kernel, "_", variant_->program_word, "_", place, "_bin"},
+         .kernel = variant_->kernel,
+         .arguments = {{"tilejob.inputs.at(0)", input0.general()},
+                       {"tilejob.inputs.at(1)", input1.general()},
+                       {"tilejob.outputs.at(0)", output.general()},
+                       {"mTile4D", block},
+                       {"loopCntC", row >> 6},
+                       {"remainC", static_cast<uint8_t>(row & 63)},
+                       {"tileRank", merged.rank},
+                       {"inOffset0", LinearOffset(tile.job.inputs[0])},
+                       {"inOffset1", LinearOffset(tile.job.inputs[1])},
+                       {"outOffset", LinearOffset(tile.job.outputs[0])},
+                       {"mQuantParams", quant_params_}},
+         .work = AllComputeUnits(tile.target.clinfo.device),
+         .name = tile.JobName("squareddifference"),
+         .words = &kWords});
+  }
+
   const Variant* variant_ = nullptr;
   QuantParams quant_params_{};
 };
-
-bool SquaredDifference::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!check.InputCount(2) || !check.OutputCount(1)) return false;
-  const Tensor_V2_0 &input0 = info.inputs[0], &input1 = info.inputs[1];
-  const size_t rank = input0.shape.dims.size();
-  return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
-         check.InputType(0, kTypes) && check.InputType(1, kTypes) && check.SameType(0, 0) &&
-         check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
-                       1, " data type") &&
-         check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
-         check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
-                       input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
-                       input1.shape.DebugStr(), ")") &&
-         check.SameShape(0, 0) && check.EightBitOperandsAreQuantised() &&
-         FitsQuantisation(check, info);
-}
-
-void SquaredDifference::Initialize() {
-  ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info;
-  if (!HasOperands(op_info, 2, 1, kName)) return;
-  const TensorDataType type = op_info.inputs[0].type;
-  for (const Variant& variant : kVariants) {
-    if (variant.type == type) variant_ = &variant;
-  }
-  if (kQuantised8Bit.Has(type)) {
-    quant_params_ = Quantise(op_info.inputs[0], op_info.inputs[1], op_info.outputs[0]);
-  }
-}
-
-FusionInfo_V2_0& SquaredDifference::GetFusionInfo() {
-  fusion_info.type = FusionTypeByRow(op_info);
-  return fusion_info;
-}
-
-TileInfo_V2_0& SquaredDifference::GetTileInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  if (!HasOperands(op_info, 2, 1, kName)) return tile_info;
-  tile_info.basic_tile_shape.insert(tile_info.basic_tile_shape.end(), 2,
-                                    BasicTile(op_info.inputs[0].shape, 1, 64));
-  return tile_info;
-}
-
-std::string SquaredDifference::BuildCLFlags(MemoryType input0, MemoryType input1,
-                                            MemoryType output) const {
-  return "-cl-restrict-access" + OperandSpaceOptions("SRC0", input0, variant_->type) +
-         OperandSpaceOptions("SRC1", input1, variant_->type) +
-         OperandSpaceOptions("DST", output, variant_->type) + TypeFlag(variant_->type);
-}
-
-bool SquaredDifference::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                                   BatchEvents* events, const TileJob_V2_0& job) {
-  ZELK_LOG(DEBUG) << kName << "::GenKernels";
-  if (!HasOperands(job, 2, 1, kName) || !HasQuantisation(op_info, kName)) return false;
-  if (variant_ == nullptr) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel for the data type of input 0";
-    return false;
-  }
-  if (!HaveOneLayout(job.inputs[0], job.inputs[1])) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: the tiles of both inputs need one shape and pitch";
-    return false;
-  }
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
-  if (!FitsKernel(job, tile, kName)) return false;
-  // Unlike its neighbours, this operator binds memory from the tile's own offset on.
-  const uint32_t element_size = ElementSize(variant_->type);
-  const MappedMemory input0(GetMemoryObject(job.inputs[0], element_size));
-  const MappedMemory input1(GetMemoryObject(job.inputs[1], element_size));
-  const MappedMemory output(GetMemoryObject(job.outputs[0], element_size));
-  const TileBlock block{InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
-                        Strides(tile.destination_pitch)};
-
-  DeviceProgram program;  // all operands lie in one kind of memory: the larger ones may not mix
-  if (input0.kind() == input1.kind() && input0.kind() == output.kind()) {
-    if (input0.InL1()) program = variant_->l1;
-    if (input0.InDram()) program = variant_->dram;
-  }
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, variant_->kernel,
-                    Placement(input0, input1, output), "::run empty kernel!");
-  if (!launch.is_new()) {
-    ZELK_LOG(DEBUG) << kName << "::kernel with same arg already exist";
-  } else {
-    ZELK_LOG(DEBUG) << kName << "::binary build";
-    ZELK_LOG(DEBUG) << kName << "::new a kernel";
-  }
-  const std::string& name = op_info.custom_opname;
-  ZELK_LOG(DEBUG) << name << "::GenKernels: clFlags = "
-                  << BuildCLFlags(input0.kind(), input1.kind(), output.kind());
-
-  const auto add_buffer = [&](const MappedMemory& memory, const char* argument) {
-    // Missing memory is never just another placement, whatever kernel runs.
-    const int status = memory.kind() == kNoMemory ? CL_INVALID_MEM_OBJECT
-                                                  : launch.args.AddBuffer(memory, memory.general());
-    if (status != CL_SUCCESS) {
-      ZELK_LOG(FATAL) << name << "::GenKernels::GenKernels: setArg(" << argument
-                      << ") failed, err: " << status;
-    }
-  };
-  add_buffer(input0, "tilejob.inputs.at(0)");
-  add_buffer(input1, "tilejob.inputs.at(1)");
-  add_buffer(output, "tilejob.outputs.at(0)");
-  const auto add = [&](const auto& value, const char* argument) {
-    if (const int status = launch.args.Add(value)) {
-      ZELK_LOG(FATAL) << name << "::GenKernels() setArg(" << argument
-                      << ") failed, err: " << status;
-    }
-  };
-  add(block, "mTile4D");
-  add(block.extents[0] >> 6, "loopCntC");
-  add(static_cast<uint8_t>(block.extents[0] & 63), "remainC");
-  add(tile.rank, "tileRank");
-  add(LinearOffset(job.inputs[0]), "inOffset0");
-  add(LinearOffset(job.inputs[1]), "inOffset1");
-  add(LinearOffset(job.outputs[0]), "outOffset");
-  add(quant_params_, "mQuantParams");
-  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("SquaredDifference", job));
-}
 
 static const ZelkOpRegistry<SquaredDifference> registry(BuiltinOperator::SQUARED_DIFFERENCE);
 

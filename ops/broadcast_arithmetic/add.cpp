@@ -1,3 +1,4 @@
+// The sum of two tensors.
 #include "framework/registration.h"
 #include "ops/broadcast_arithmetic/add_kernels.h"
 
@@ -7,20 +8,30 @@ namespace {
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32};
 
-constexpr BinaryOperatorTable kAdd{
-    .name = "Add",
+constexpr BinaryTable kTable{
     .input_types = kTypes,
-    .is_supported =
-        [](BinarySupportCheck& check) {
-          return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
-                 check.OneType() && check.Dimensions() && check.Shapes() &&
-                 check.Multipliers("[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0");
-        },
     .variants = kAddVariants,
     .tile = {.largest = {1, 16, 16, 1}},
 };
 
-const ZelkOpRegistry<BinaryOperator<kAdd>> registry(BuiltinOperator::ADD);
-
 }  // namespace
+
+class Add : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] Add";
+
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    BinarySupportCheck check(rules);
+    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+           check.OneType() && check.Dimensions() && check.Shapes() &&
+           check.Multipliers("[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0");
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<Add> registry(BuiltinOperator::ADD);
+
 }  // namespace brivon::zelk::ops

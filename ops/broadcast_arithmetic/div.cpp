@@ -1,3 +1,4 @@
+// The quotient of two tensors.
 #include "framework/registration.h"
 #include "ops/template/binary_operator.h"
 
@@ -15,19 +16,29 @@ constexpr BinaryVariant kVariants[] = {
      {.names = {"_t33__0", "_t20"}}},
 };
 
-constexpr BinaryOperatorTable kDiv{
-    .name = "Div",
+constexpr BinaryTable kTable{
     .input_types = kTypes,
-    .is_supported =
-        [](BinarySupportCheck& check) {
-          return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
-                 check.Dimensions() && check.Shapes() && check.ShapesMeet();
-        },
     .variants = kVariants,
     .tile = {.cuts_every_axis = true},
 };
 
-const ZelkOpRegistry<BinaryOperator<kDiv>> registry(BuiltinOperator::DIV);
-
 }  // namespace
+
+class Div : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] Div";
+
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    BinarySupportCheck check(rules);
+    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+           check.Dimensions() && check.Shapes() && check.ShapesMeet();
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<Div> registry(BuiltinOperator::DIV);
+
 }  // namespace brivon::zelk::ops

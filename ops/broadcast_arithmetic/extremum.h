@@ -10,7 +10,8 @@ inline constexpr OutputBlocks kExtremumBlocks{
 inline constexpr OutputBlocks kExtremumRuns{
     .block_bits = 8, .part_bits = 7, .names = {"_t121__0", "_t117", "_t118", "_t120"}};
 
-inline bool HasExtremum(BinarySupportCheck& check) {
+inline bool HasExtremum(const SupportCheck& rules) {
+  BinarySupportCheck check(rules);
   return check.OperandCounts() && check.Ranks() && check.Types(kQuantised8Bit, kQuantised8Bit) &&
          check.OneType() && check.Dimensions() &&
          check.StrictMultipliers("_real_output_multiplier  must be > 0.0 and < 1.0") &&

@@ -1,3 +1,4 @@
+// The larger of two tensors, element by element.
 #include "framework/registration.h"
 #include "ops/broadcast_arithmetic/extremum.h"
 
@@ -25,16 +26,28 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumRuns},
 };
 
-constexpr BinaryOperatorTable kMaximum{
-    .name = "Maximum",
+constexpr BinaryTable kTable{
     .input_types = kQuantised8Bit,
-    .is_supported = HasExtremum,
     .variants = kVariants,
     .tile = {.data_format = kChannelsFirst, .largest = {1, 16, 16, 1}},
     .options = " -g ",
 };
 
-const ZelkOpRegistry<BinaryOperator<kMaximum>> registry(BuiltinOperator::MAXIMUM);
-
 }  // namespace
+
+class Maximum : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] Maximum";
+
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    return HasExtremum(rules);
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<Maximum> registry(BuiltinOperator::MAXIMUM);
+
 }  // namespace brivon::zelk::ops

@@ -1,3 +1,4 @@
+// The smaller of two tensors, element by element.
 #include "framework/registration.h"
 #include "ops/broadcast_arithmetic/extremum.h"
 
@@ -25,17 +26,29 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumRuns},
 };
 
-constexpr BinaryOperatorTable kMinimum{
-    .name = "Minimum",
+constexpr BinaryTable kTable{
     .input_types = kQuantised8Bit,
-    .is_supported = HasExtremum,
     .variants = kVariants,
     .tile = {.largest = {1, 16, 16, 1}},
     .logs_values_last = true,
     .options = " -g ",
 };
 
-const ZelkOpRegistry<BinaryOperator<kMinimum>> registry(BuiltinOperator::MINIMUM);
-
 }  // namespace
+
+class Minimum : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] Minimum";
+
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    return HasExtremum(rules);
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<Minimum> registry(BuiltinOperator::MINIMUM);
+
 }  // namespace brivon::zelk::ops

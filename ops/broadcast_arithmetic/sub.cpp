@@ -1,20 +1,12 @@
+// The difference of two tensors.
 #include "framework/registration.h"
 #include "ops/broadcast_arithmetic/add_kernels.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr BinaryOperatorTable kSub{
-    .name = "Sub",
+constexpr BinaryTable kTable{
     .input_types = kQuantised8Bit,
-    .is_supported =
-        [](BinarySupportCheck& check) {
-          return check.OperandCounts() && check.Ranks() &&
-                 check.Types(kQuantised8Bit, kQuantised8Bit) && check.OneType() &&
-                 check.Dimensions() && check.Shapes() &&
-                 check.StrictMultipliers(
-                     "[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0");
-        },
     .variants = kAddVariants,
     .tile = {.data_format = kChannelsFirst,
              .largest = {1, 16, 16, 1},
@@ -23,7 +15,24 @@ constexpr BinaryOperatorTable kSub{
     .options = " -g ",
 };
 
-const ZelkOpRegistry<BinaryOperator<kSub>> registry(BuiltinOperator::SUB);
-
 }  // namespace
+
+class Sub : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] Sub";
+
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    BinarySupportCheck check(rules);
+    return check.OperandCounts() && check.Ranks() && check.Types(kQuantised8Bit, kQuantised8Bit) &&
+           check.OneType() && check.Dimensions() && check.Shapes() &&
+           check.StrictMultipliers("[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0");
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<Sub> registry(BuiltinOperator::SUB);
+
 }  // namespace brivon::zelk::ops

@@ -56,29 +56,22 @@ inline constexpr BoolBlocks kOrderOfBools{
 inline constexpr TypeSet kComparedTypes{TensorDataType::Bool, TensorDataType::Int8,
                                         TensorDataType::Int32, TensorDataType::UInt8};
 
-inline bool CanCompare(BinarySupportCheck& check, const char* mixed_types) {
+constexpr BinaryTable ComparisonTable(std::span<const BinaryVariant> variants) {
+  return {.input_types = kComparedTypes,
+          .variants = variants,
+          .compares = true,
+          .logs_values_last = true};
+}
+
+inline bool CanCompare(const SupportCheck& rules,
+                       const char* mixed_types = "Only support using the same type inputs") {
+  BinarySupportCheck check(rules);
   const std::vector<Tensor_V2_0>& inputs = check.info().inputs;
   return check.OperandCounts() && check.Ranks() &&
          check.Types(kComparedTypes, TypeSet(TensorDataType::Bool)) &&
          check.RequireQuietly(inputs[0].type == inputs[1].type, mixed_types) &&
          check.Dimensions() && check.Shapes() && check.InputScales() &&
          check.SingleQuantisation() && check.ShapesMeet();
-}
-inline bool CanCompareOneType(BinarySupportCheck& check) {
-  return CanCompare(check, "Only support using the same type inputs");
-}
-
-constexpr BinaryOperatorTable ComparisonTable(
-    const char* name, std::span<const BinaryVariant> variants,
-    bool (*is_supported)(BinarySupportCheck&) = CanCompareOneType) {
-  return {
-      .name = name,
-      .input_types = kComparedTypes,
-      .is_supported = is_supported,
-      .variants = variants,
-      .compares = true,
-      .logs_values_last = true,
-  };
 }
 
 }  // namespace brivon::zelk::ops

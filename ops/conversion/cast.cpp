@@ -1,17 +1,17 @@
 // Converts the stored values of a tensor to another element type; quantisation plays no part.
 #include "framework/option_text.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 
 class Cast : public ElementwiseTemplate {
  public:
-  Cast(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_cast", IsSupported) {}
+  using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr char kName[] = "vlxapi_tile_cast";
+  static constexpr char kLogName[] = "Cast";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
     constexpr TypeSet kInputTypes{
         TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
         TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
@@ -21,9 +21,6 @@ class Cast : public ElementwiseTemplate {
                                    TensorDataType::UInt8,   TensorDataType::UInt16,
                                    TensorDataType::UInt32,  TensorDataType::Float16,
                                    TensorDataType::Float32, TensorDataType::Bfloat16};
-    ZELK_LOG(DEBUG) << "Cast::IsSupported: opinfo=" << info;
-    reason.clear();
-    SupportCheck check(info, reason);
     return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
            check.OutputRank(0) && check.InputType(0, kInputTypes) &&
            check.OutputType(0, kOutputTypes) && check.InputDimensions(0) &&

@@ -32,17 +32,10 @@ bool CheckQuantisation(const Tensor_V2_0& tensor, SupportCheck& check) {
 
 }  // namespace
 
-QuantisedConversion::QuantisedConversion(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-                                         const char* kernel_name, SupportFunction is_supported,
-                                         const ConstantNames& constant_names)
-    : ElementwiseTemplate(info, std::move(delegate), kernel_name, is_supported),
-      constant_names_(constant_names) {}
-
-bool QuantisedConversion::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason,
-                                      TypeSet input_types, TypeSet output_types,
-                                      const char* no_program_for_types) {
+bool QuantisedConversion::IsSupported(SupportCheck& check, TypeSet input_types,
+                                      TypeSet output_types, const char* no_program_for_types) {
   const auto is_16bit = [](const Tensor_V2_0& tensor) { return ElementSize(tensor.type) == 2; };
-  SupportCheck check(info, reason);
+  const ZelkOpInfo_V2_0& info = check.info();
   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
          check.InputType(0, input_types) && check.OutputType(0, output_types) &&
          check.RequireQuietly(!is_16bit(info.inputs[0]) || !is_16bit(info.outputs[0]),
@@ -57,25 +50,17 @@ bool QuantisedConversion::is_per_channel() const {
 
 void QuantisedConversion::CustomInitialize() {
   if (!is_per_channel()) return;
-  ZELK_LOG(DEBUG) << op_info.custom_opname << "::CustomInitialize: " << op_info;
-  const std::vector<int32_t>& zero_points = QuantisedTensor(op_info).quant_params.zero_point;
-  const std::vector<float>& scales = QuantisedTensor(op_info).quant_params.scale;
+  log("<opname>::CustomInitialize: ", {{"", op_info}});
+  const QuantParams_V2_0& quantisation = QuantisedTensor(op_info).quant_params;
   // A kernel reads 64 neighbouring channels at once, and goes on with the first after the last.
-  const size_t count = std::max(zero_points.size(), scales.size()) + 63;
-  const auto add_constant = [&](const char* name) -> void* {
-    if (MemoryInterface() == nullptr) return nullptr;
-    return MemoryInterface()->AddProprietaryConstTensor(
-        mem_delegate->layer_id, static_cast<int32_t>(count * sizeof(int32_t)), name);
+  const size_t count = std::max(quantisation.zero_point.size(), quantisation.scale.size()) + 63;
+  const auto add_repeated = [&](const char* name, const auto& values) {
+    auto repeated = values;
+    for (size_t i = values.size(); i < count; ++i) repeated.push_back(values[i % values.size()]);
+    AddConstant(name, repeated.data(), count * sizeof repeated[0]);
   };
-  auto* const zero_point_vector = static_cast<int32_t*>(add_constant(constant_names_.zero_points));
-  auto* const scale_vector = static_cast<float*>(add_constant(constant_names_.scales));
-  if (zero_point_vector == nullptr || scale_vector == nullptr) {
-    return Refuse("the host has no room for the scales and zero points of its channels");
-  }
-  for (size_t i = 0; i < count; ++i) {
-    zero_point_vector[i] = zero_points[i % zero_points.size()];
-    scale_vector[i] = scales[i % scales.size()];
-  }
+  add_repeated(Constants().zero_points, quantisation.zero_point);
+  add_repeated(Constants().scales, quantisation.scale);
 }
 
 std::string QuantisedConversion::ProgramVariant() const {
@@ -94,10 +79,10 @@ void QuantisedConversion::AddExtraFlags(const MappedTile& tile, std::string& bui
                   UniPointerOption("SCALE_VECTOR_PTR", scales, "float");
 }
 
-void QuantisedConversion::SetExtraArgs(const MappedTile& tile, RequiredArgs& args) const {
+void QuantisedConversion::SetExtraArgs(const MappedTile& tile, ArgumentList& args) const {
   if (!is_per_channel()) return AddSharedValues(args);
-  args.AddBuffer("ZeroPointVectorMemObj", tile.constants[0]);
-  args.AddBuffer("ScaleVectorMemObj", tile.constants[1]);
+  args.Add("ZeroPointVectorMemObj", tile.constants[0].general());
+  args.Add("ScaleVectorMemObj", tile.constants[1].general());
   args.Add("ui_offset", LinearOffset(tile.job.inputs[0]));
 }
 

@@ -8,16 +8,19 @@ namespace brivon::zelk::ops {
 
 class Quantize : public QuantisedConversion {
  public:
-  Quantize(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : QuantisedConversion(info, std::move(delegate), "vlxapi_tile_quantize", IsSupported,
-                            {"i_dst_zero_point_vector", "f_dst_scale_vector"}) {}
+  using QuantisedConversion::QuantisedConversion;
+  static constexpr char kName[] = "vlxapi_tile_quantize";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return QuantisedConversion::IsSupported(info, reason, kFloats, kQuantisedIntegers,
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return QuantisedConversion::IsSupported(check, kFloats, kQuantisedIntegers,
                                             "Float16 input cannot support casting to Int16/UInt16");
   }
 
  private:
+  ConstantNames Constants() const override {
+    return {"i_dst_zero_point_vector", "f_dst_scale_vector"};
+  }
+
   std::string ProgramVariant() const override {
     return QuantisedConversion::ProgramVariant() + "_high_precision";
   }
@@ -28,7 +31,7 @@ class Quantize : public QuantisedConversion {
                     TypeOptionWord(op_info.outputs[0].type);
   }
 
-  void AddSharedValues(RequiredArgs& args) const override {
+  void AddSharedValues(ArgumentList& args) const override {
     args.Add("f_dst_scale", FirstScale(op_info.outputs[0]));
     args.Add("i_dst_zero_point", FirstZeroPoint(op_info.outputs[0]));
   }

@@ -3,6 +3,7 @@
 
 #include "framework/custom_options.h"
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
@@ -70,7 +71,7 @@ class CropAndResize : public ServedOperator {
  private:
   const bool takes_nearest_;
   uint64_t memory_pool_ = kNoMemoryHandle;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool CropAndResize::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

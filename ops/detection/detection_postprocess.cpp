@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "framework/data_type.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
@@ -89,7 +89,7 @@ class DetectionPostprocess : public ZelkOpBase {
 
   std::optional<DetectionValues> values_;
   std::vector<uint64_t> handles_ = std::vector<uint64_t>(kInternalBufferCount, kNoMemoryHandle);
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool DetectionPostprocess::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

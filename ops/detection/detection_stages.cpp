@@ -1,5 +1,6 @@
 #include "ops/detection/detection_stages.h"
 
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 
 namespace brivon::zelk::ops {

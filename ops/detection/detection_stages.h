@@ -7,8 +7,8 @@
 #include <span>
 #include <string>
 
-#include "framework/kernel_cache.h"
 #include "framework/mapped_memory.h"
+#include "framework/old_launch.h"
 #include "framework/required_args.h"
 
 namespace brivon::zelk::ops {

@@ -5,14 +5,12 @@
 
 #include "framework/description.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "framework/tile_geometry.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] Gather";
 constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32);
 constexpr TypeSet kIndexTypes(TensorDataType::Int16, TensorDataType::Int32);
@@ -20,21 +18,34 @@ constexpr TypeSet kIndexTypes(TensorDataType::Int16, TensorDataType::Int32);
 // Counted from the outermost dimension; nothing when the options name no axis of the data.
 std::optional<size_t> AxisOf(const ZelkOpInfo_V2_0& info) {
   const auto* options = OptionsOf<GatherOptions>(info);
-  if (options == nullptr || info.inputs.empty() || options->mAxis < 0) return std::nullopt;
+  if (options == nullptr || options->mAxis < 0) return std::nullopt;
   const auto axis = static_cast<size_t>(options->mAxis);
   return axis < info.inputs[0].shape.dims.size() ? std::optional(axis) : std::nullopt;
 }
 
+// Hand-written kernels copy whole slices of the outermost axis.
+bool MovesSlices(const ZelkOpInfo_V2_0& info) {
+  return !info.inputs.empty() && AxisOf(info) == size_t{0};
+}
+
+// Whether a generated kernel serves the ranks. Each knows one, and the axis from the innermost on.
+bool HasGeneratedKernel(const ZelkOpInfo_V2_0& info, size_t axis) {
+  const size_t rank = info.inputs[0].shape.dims.size();
+  const size_t index_rank = info.inputs[1].shape.dims.size();
+  return rank - 1 - axis + index_rank <= 4;
+}
+
 }  // namespace
 
-bool Gather::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
+Gather::Gather(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind)
+    : Operator(info, std::move(delegate), kind, MovesSlices(info) ? kind.name : "[Halide] Gather") {
+}
+
+bool Gather::IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
     ZELK_LOG(ERROR) << "Gather input0 should not be dynamic";
     return false;  // without a reason
   }
-  SupportCheck check(info, reason);
   if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.InputRank(1) &&
         check.OutputRank(0) && check.InputType(0, kTypes) && check.InputType(1, kIndexTypes) &&
         check.OutputType(0, kTypes) && check.SameType(0, 0))) {
@@ -57,77 +68,46 @@ bool Gather::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
   }
   return check.RequireQuietly(!NeedsRequantisation(info),
                               "I/O must be in the same scale and zero point") &&
-         check.EightBitOperandsAreQuantised() &&
-         (*axis == 0 ||
-          (check.Require(KernelAxis(info).has_value(), "No kernel gathers along axis ", *axis,
+         (*axis == 0 ||  // bytes move as they are
+          (check.EightBitOperandsAreQuantised() &&
+           check.Require(HasGeneratedKernel(info, *axis), "No kernel gathers along axis ", *axis,
                          " with indices of ", indices.shape.dims.size(), " dimensions") &&
            check.OutputScaleIsNotZero(0) && check.OutputZeroPointFitsByte(0)));
 }
 
-std::optional<size_t> Gather::KernelAxis(const ZelkOpInfo_V2_0& info) {
-  const std::optional<size_t> axis = AxisOf(info);
-  if (!axis || info.inputs.size() < 2 || !kQuantised8Bit.Has(info.inputs[0].type)) {
-    return std::nullopt;
+void Gather::Prepare() {
+  axis_ = *AxisOf(op_info);
+  fusion_info.type = axis_ == 0 ? kNoFusion : kTileFusion;
+  if (axis_ == 0) fusion_info.io_to_l1 = false;
+}
+
+void Gather::ProposeTiles() {
+  if (axis_ == 0) {
+    tile_info.type = kPlainTiles;
+    return;
   }
-  const size_t rank = info.inputs[0].shape.dims.size();
-  const size_t index_rank = info.inputs[1].shape.dims.size();
-  const size_t kernel_axis = rank - 1 - *axis;
-  const bool has_kernel = rank <= 4 && index_rank >= 1 && kernel_axis + index_rank <= 4;
-  return has_kernel ? std::optional(kernel_axis) : std::nullopt;
-}
-
-bool Gather::UsesHandWrittenKernels() const {
-  if (op_info.inputs.empty()) return false;
-  const TensorDataType type = op_info.inputs[0].type;
-  return kFloats.Has(type) || (kQuantised8Bit.Has(type) && AxisOf(op_info) == size_t{0});
-}
-
-void Gather::Initialize() { ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info; }
-
-FusionInfo_V2_0& Gather::GetFusionInfo() {
-  const bool stays_whole = UsesHandWrittenKernels();
-  fusion_info.type = stays_whole ? kNoFusion : kTileFusion;
-  if (stays_whole) fusion_info.io_to_l1 = false;
-  return fusion_info;
-}
-
-TileInfo_V2_0& Gather::GetTileInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetTileInfo:";
-  tile_info.type = kPlainTiles;
-  if (UsesHandWrittenKernels() || !HasOperands(op_info, 2, 1, kName)) return tile_info;
-  const std::optional<size_t> kernel_axis = KernelAxis(op_info);
-  if (!kernel_axis) {
-    ZELK_LOG(FATAL) << "Unspecified prefer size for current model: opinfo=" << op_info;
-  }
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  tile_info.tile_axis = static_cast<int32_t>(op_info.inputs[0].shape.dims.size()) - 2;
-
   // Channels stay whole, and batches of images. Of the rest a tile has a single element, but for
   // the width of images.
-  const auto propose = [this](Shape_V2_0 tile, int32_t width) {
+  const auto cut = [](Shape_V2_0 tile, int32_t width) {
     std::vector<uint32_t>& dims = tile.dims;
     const size_t rank = dims.size();
     for (size_t d = rank == 4 ? 1 : 0; d < (rank > 2 ? rank - 1 : rank); ++d) {
       dims[d] = static_cast<uint32_t>(std::min(static_cast<int32_t>(dims[d]), d == 2 ? width : 1));
     }
-    ZELK_LOG(DEBUG) << "[Halide] Gather::GetTileInfo: Basic Shape of input "
-                    << tile_info.basic_tile_shape.size() << " is " << tile;
-    tile_info.basic_tile_shape.push_back(std::move(tile));
+    return tile;
   };
   const Shape_V2_0 &data = op_info.inputs[0].shape, &indices = op_info.inputs[1].shape;
-  const bool has_single_indices = *kernel_axis == 0 && indices.dims.size() > 1;
-  propose(data, has_single_indices ? 64 : 1);
-  propose(indices, has_single_indices ? 1 : 64);
-  return tile_info;
+  const size_t rank = data.dims.size();
+  const bool has_single_indices = axis_ == rank - 1 && indices.dims.size() > 1;
+  ProposeBasicTiles(
+      {cut(data, has_single_indices ? 64 : 1), cut(indices, has_single_indices ? 1 : 64)},
+      static_cast<int32_t>(rank) - 2);
 }
 
 // The data's tile with that of the indices in place of the gathered axis.
-std::vector<ShapeOffset> Gather::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (UsesHandWrittenKernels()) return ZelkOpBase::GetOutputShapeOffset(inputs);
-  const std::optional<size_t> axis = AxisOf(op_info);
-  if (!axis || op_info.outputs.empty() || inputs.size() < 2 ||
-      inputs[0].first.dims.size() <= *axis) {
+std::vector<ShapeOffset> Gather::OutputTiles(const std::vector<ShapeOffset>& inputs) {
+  if (axis_ == 0) return Operator::OutputTiles(inputs);
+  if (inputs.size() < 2 || inputs[0].first.dims.size() <= axis_) {
     ZELK_LOG(ERROR) << kName << "::GetOutputShapeOffset: there are no input tiles with an axis to "
                     << "gather along";
     return {};
@@ -138,8 +118,8 @@ std::vector<ShapeOffset> Gather::GetOutputShapeOffset(const std::vector<ShapeOff
   indices.second.offsets.resize(indices.first.dims.size());
   // A single index may take the axis away.
   if (indices.first.dims.size() == 1 && op_info.outputs[0].shape.dims.size() != rank) indices = {};
-  const auto replace_axis = [&axis](std::vector<uint32_t>& all, const std::vector<uint32_t>& part) {
-    const auto behind = all.erase(all.begin() + static_cast<std::ptrdiff_t>(*axis));
+  const auto replace_axis = [this](std::vector<uint32_t>& all, const std::vector<uint32_t>& part) {
+    const auto behind = all.erase(all.begin() + static_cast<std::ptrdiff_t>(axis_));
     all.insert(behind, part.begin(), part.end());
   };
   replace_axis(output.first.dims, indices.first.dims);
@@ -148,28 +128,24 @@ std::vector<ShapeOffset> Gather::GetOutputShapeOffset(const std::vector<ShapeOff
 }
 
 // Hand-written kernels keep an entry for each index, or for each value of a row.
-bool Gather::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
-  if (!UsesHandWrittenKernels()) return true;
-  if (!HasOperands(op_info, 2, 1, kName)) return false;
+bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
+  if (axis_ != 0) return true;
   const size_t counted = IsRow(op_info.inputs[0]) ? 0 : 1;
   std::optional<uint32_t> count;
-  if (counted < shapes.size()) count = BoundedElementCount(shapes[counted].dims);
-  const uint64_t size = uint64_t{count.value_or(0)} * ElementSize(op_info.inputs[counted].type);
-  if (!count || !std::in_range<int32_t>(size)) {
+  if (counted < inputs.size()) count = BoundedElementCount(inputs[counted].dims);
+  if (!count) {
     ZELK_LOG(ERROR) << kName << "::RequestInternalMemory: the size of input " << counted
                     << " is unknown or too large";
     return false;
   }
-  ZELK_LOG(DEBUG) << kName << "::RequestInternalMemory:" << size;
-  memory_pool_ = RequestMemory(static_cast<int32_t>(size), kL1Memory, 0, true, "local_mem_pool");
-  return true;
+  const uint64_t size = uint64_t{*count} * ElementSize(op_info.inputs[counted].type);
+  log("<name>::RequestInternalMemory:", {{"", size}});
+  return Reserve(memory_pool_, "local_mem_pool", size);
 }
 
-bool Gather::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                        const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 2, 1, kName) || !FitsFourDimensions(job, kName)) return false;
-  const LaunchTarget target{clinfo, waitEvents, events};
-  return UsesHandWrittenKernels() ? GenKernelsForCL(target, job) : GenKernelsForHalide(target, job);
+bool Gather::Generate(const Tile& tile) {
+  if (!FitsFourDimensions(tile.job, kName)) return false;
+  return axis_ == 0 ? GenKernelsForCL(tile) : GenKernelsForHalide(tile);
 }
 
 static const ZelkOpRegistry<Gather> registry(BuiltinOperator::GATHER);

@@ -6,7 +6,7 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
@@ -82,7 +82,7 @@ class GatherElement : public ServedOperator {
 
  private:
   uint64_t memory_pool_ = kNoMemoryHandle;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 const uint32_t GatherElement::kMemoryPoolSize = 450000;

@@ -11,34 +11,29 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[Halide] Gather";
 constexpr OperandNames kIndices = ZELK_OPERAND_NAMES("_input_indice");
 
 }  // namespace
 
-bool Gather::GenKernelsForHalide(const LaunchTarget& target, const TileJob_V2_0& job) {
-  LogTilePosition(job, kName);
-  if (!HasOperands(job, 2, 1, kName)) return false;
-  const std::optional<size_t> kernel_axis = KernelAxis(op_info);
-  if (!kernel_axis) {
-    ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << op_info;
-  }
+bool Gather::GenKernelsForHalide(const Tile& tile) {
   const Tensor_V2_0 &data = op_info.inputs[0], &indices = op_info.inputs[1];
-  const std::string tag =
-      std::string("nn_gather_") + (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
-      std::to_string(*kernel_axis) + "_" + std::to_string(indices.shape.dims.size());
-  const std::string name = "_kernel_" + tag + "_output_s0_x_bx___block_id_x_84fcb7";
+  const std::string tag = std::string("nn_gather_") +
+                          (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
+                          std::to_string(data.shape.dims.size() - 1 - axis_) + "_" +
+                          std::to_string(indices.shape.dims.size());
+  const std::string kernel = "_kernel_" + tag + "_output_s0_x_bx___block_id_x_84fcb7";
 
-  const MappedMemory data_memory(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory index_memory(MemoryInterface(), job.inputs[1].memhdl);
-  const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
-  const OperandGeometry from{TileExtents(job.inputs[0])}, at{TileExtents(job.inputs[1])},
-      to{TileExtents(job.outputs[0])};
+  const TileTensorInfo_V2_0 &source = tile.job.inputs[0], &positions = tile.job.inputs[1];
+  const TileTensorInfo_V2_0& result = tile.job.outputs[0];
+  const MappedMemory data_memory = tile.Map(source), index_memory = tile.Map(positions);
+  const MappedMemory output_memory = tile.Map(result);
+  const OperandGeometry from{TileExtents(source)}, at{TileExtents(positions)},
+      to{TileExtents(result)};
 
-  ArgumentList arguments;
-  arguments.Add(kInput.buffer, GeneralBuffer(data_memory));
-  arguments.Add(kIndices.buffer, GeneralBuffer(index_memory));
-  arguments.Add(kOutput.buffer, GeneralBuffer(output_memory));
+  GeneratedArguments arguments;
+  arguments.Add(kInput.buffer, data_memory);
+  arguments.Add(kIndices.buffer, index_memory);
+  arguments.Add(kOutput.buffer, output_memory);
   arguments.Add(kInput.zero_point, FirstZeroPoint(data));
   arguments.AddRescaling<uint8_t>(
       kOutput, Rescaling(FirstZeroPoint(op_info.outputs[0]), ShiftedMultiplier(op_info)));
@@ -49,9 +44,8 @@ bool Gather::GenKernelsForHalide(const LaunchTarget& target, const TileJob_V2_0&
   arguments.AddDimensions(kOutput.extents, to.extents);
   arguments.AddDimensions(kOutput.origin, to.origin);
   arguments.AddDimensions(kOutput.strides, to.strides, 1);
-  arguments.Add("_input_extent", static_cast<int32_t>(ElementCount(job.inputs[0].shape)));
-  return generated_kernels_.Launch({name.c_str(), tag.c_str()}, arguments.FinishWithWorkGroupIds(),
-                                   target, GetJobName(name, job));
+  arguments.Add("_input_extent", static_cast<int32_t>(ElementCount(source.shape)));
+  return LaunchGenerated(tile, {kernel.c_str(), tag.c_str()}, arguments.FinishWithWorkGroupIds());
 }
 
 }  // namespace brivon::zelk::ops

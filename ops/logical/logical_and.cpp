@@ -1,3 +1,4 @@
+// Whether both of two truth values hold.
 #include "framework/registration.h"
 #include "ops/logical/logical_operator.h"
 
@@ -16,9 +17,23 @@ constexpr BinaryVariant kVariants[] = {
      kLogicalRuns},
 };
 
-constexpr BinaryOperatorTable kLogicalAnd = LogicalTable("LogicalAnd", kVariants);
-
-const ZelkOpRegistry<BinaryOperator<kLogicalAnd>> registry(BuiltinOperator::LOGICAL_AND);
+constexpr BinaryTable kTable = LogicalTable(kVariants);
 
 }  // namespace
+
+class LogicalAnd : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] LogicalAnd";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return HasTruthValues(check);
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<LogicalAnd> registry(BuiltinOperator::LOGICAL_AND);
+
 }  // namespace brivon::zelk::ops

@@ -24,22 +24,18 @@ inline bool HasSingleOuterDimensions(SupportCheck& check, const ZelkOpInfo_V2_0&
       "Input 0 can't be computed using this Op");
 }
 
-// LogicalAnd and LogicalOr, which differ by their kernels alone.
-constexpr BinaryOperatorTable LogicalTable(const char* name,
-                                           std::span<const BinaryVariant> variants) {
-  return {
-      .name = name,
-      .input_types = kTruthValues,
-      .is_supported =
-          [](BinarySupportCheck& check) {
-            return check.OperandCounts() && HasSingleOuterDimensions(check, check.info()) &&
-                   check.Ranks() && check.Types(kTruthValues, kTruthValues) && check.Dimensions() &&
-                   check.Shapes() && check.ShapesMeet();
-          },
-      .variants = variants,
-      .tile = {.axis = 3, .largest = {1, 16, 16, 1}, .aligns_to_first = true},
-      .fuses = false,
-  };
+// What LogicalAnd and LogicalOr support, and all about them but their kernels.
+inline bool HasTruthValues(const SupportCheck& rules) {
+  BinarySupportCheck check(rules);
+  return check.OperandCounts() && HasSingleOuterDimensions(check, check.info()) && check.Ranks() &&
+         check.Types(kTruthValues, kTruthValues) && check.Dimensions() && check.Shapes() &&
+         check.ShapesMeet();
+}
+constexpr BinaryTable LogicalTable(std::span<const BinaryVariant> variants) {
+  return {.input_types = kTruthValues,
+          .variants = variants,
+          .tile = {.axis = 3, .largest = {1, 16, 16, 1}, .aligns_to_first = true},
+          .fuses = false};
 }
 
 }  // namespace brivon::zelk::ops

@@ -1,3 +1,4 @@
+// Whether one of two truth values holds.
 #include "framework/registration.h"
 #include "ops/logical/logical_operator.h"
 
@@ -15,9 +16,23 @@ constexpr BinaryVariant kVariants[] = {
      kLogicalRuns},
 };
 
-constexpr BinaryOperatorTable kLogicalOr = LogicalTable("LogicalOr", kVariants);
-
-const ZelkOpRegistry<BinaryOperator<kLogicalOr>> registry(BuiltinOperator::LOGICAL_OR);
+constexpr BinaryTable kTable = LogicalTable(kVariants);
 
 }  // namespace
+
+class LogicalOr : public BinaryOperator {
+ public:
+  using BinaryOperator::BinaryOperator;
+  static constexpr char kName[] = "[Halide] LogicalOr";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return HasTruthValues(check);
+  }
+
+ private:
+  const BinaryTable& table() const override { return Checked<kTable>(); }
+};
+
+static const ZelkOpRegistry<LogicalOr> registry(BuiltinOperator::LOGICAL_OR);
+
 }  // namespace brivon::zelk::ops

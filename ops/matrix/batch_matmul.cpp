@@ -145,7 +145,7 @@ class BatchMatMul : public ZelkOpBase {
   MatMulQuantisation quantisation_;
   MatMulPlan plan_;
   MatMulBuffers<RequestedBuffer> buffers_;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool BatchMatMul::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

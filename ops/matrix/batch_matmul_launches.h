@@ -5,7 +5,7 @@
 #include <array>
 #include <string>
 
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "ops/matrix/batch_matmul_layout.h"
 
 namespace brivon::zelk::ops {
@@ -59,7 +59,7 @@ struct MatMulStep {
 // What the launches of a tile have in common.
 struct MatMulLauncher {
   const OpenCLInfo_V2_0& clinfo;
-  KernelCache& kernels;
+  OldKernelCache& kernels;
   const DeviceProgram& program;
   const MatMulMemory& memory;
   const MatMulPlan& plan;

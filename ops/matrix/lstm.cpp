@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/served_operator.h"
@@ -185,7 +186,7 @@ class LSTM : public ServedOperator {
                   const TileJob_V2_0& job) override;
 
  private:
-  KernelCache kernels_;
+  OldKernelCache kernels_;
   uint64_t gates_ = kNoMemoryHandle;          // scratch memory for the gates of all batches
   uint64_t joined_inputs_ = kNoMemoryHandle;  // and for input and previous output, side by side
   uint32_t job_count_ = 0;

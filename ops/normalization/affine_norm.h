@@ -6,11 +6,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "framework/kernel_cache.h"
-#include "framework/kernel_launch.h"
-#include "framework/mapped_memory.h"
-#include "framework/served_operator.h"
-#include "framework/support_check.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -20,13 +16,13 @@ inline constexpr int32_t kLargestNormExtent = 65535;  // kernels take sizes in 1
 // A rule of the support checks: gamma and beta reach all channels of input 0.
 bool HasValueForEachChannel(SupportCheck& check, const ZelkOpInfo_V2_0& info, size_t input);
 
-// A kernel and the words of its ERROR and FATAL lines.
+// A kernel, and what its messages and build options call things.
 struct NormKernel {
   const char* name;
-  const char* operator_name;  // where a placement has no program
-  const char* gamma;          // where the argument is refused
+  const char* gamma;
   const char* beta;
-  bool names_output_last;  // in its build options
+  bool names_output_last;
+  KernelWords words;
 };
 
 // What a kernel is told, in this order.
@@ -39,28 +35,21 @@ struct NormTile {
   std::array<std::pair<const char*, uint32_t>, 6> sizes;  // with their names in messages
 };
 
-class AffineNorm : public ServedOperator {
+class AffineNorm : public Operator {
  public:
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
+  using Operator::Operator;
 
  protected:
-  using ServedOperator::ServedOperator;
-
   // Proposes such tiles of input 0, with the whole of every other input.
-  void ProposeTiles(Shape_V2_0 basic_tile, int32_t axis);
-
-  using ServedOperator::IsServed;
-  // The same for a tile. Kernels know one distance between the rows of an operand.
-  bool IsServed(const TileJob_V2_0& job) const;
-  bool Launch(const NormKernel& kernel, const DeviceProgram& program, const NormTile& tile,
-              const LaunchTarget& target, const TileJob_V2_0& job);
+  void ProposeNormTiles(Shape_V2_0 basic_tile, int32_t axis);
+  // Whether a kernel normalises the tile: each knows one distance between the rows of an operand.
+  // An ERROR line says if not.
+  bool HasNormLayout(const TileJob_V2_0& job) const;
+  bool Launch(const NormKernel& kernel, const JoinedText& program, const NormTile& norm,
+              const Tile& tile);
 
  private:
-  KernelCache kernels_;
+  void Prepare() override { fusion_info.type = kNoFusion; }
 };
-
-// Where an operand lies, as the names of programs say it. None has "elsewhere".
-const char* PlaceWord(const MappedMemory& memory);
 
 }  // namespace brivon::zelk::ops

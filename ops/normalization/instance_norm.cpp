@@ -10,137 +10,115 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] InstanceNorm";
-constexpr NormKernel kKernel{"instance_norm", "[VLX NN] InstanceNnorm", "gammaMemObj", "betaMemObj",
-                             true};
+constexpr NormKernel kKernel{
+    .name = "instance_norm",
+    .gamma = "gammaMemObj",
+    .beta = "betaMemObj",
+    .names_output_last = true,
+    .words = {
+        .no_program = "[VLX NN] InstanceNnorm::no suitable prebuilt kernel, run empty kernel!",
+        .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="}};
 constexpr uint32_t kChannelBlock = 8;  // that a kernel reads at once
-
-DeviceProgram ChooseProgram(TensorDataType type, const NormTile& tile) {
-  const std::string word = TensorTypeToProgramWord(type);
-  const std::string input = PlaceWord(tile.input), output = PlaceWord(tile.output);
-  ZELK_LOG(DEBUG) << kName << " " << input << " " << output << " & " << word;
-  return FindProgram("instance_norm_" + word + "_" + input + "_" + output + "_bin");
-}
 
 }  // namespace
 
 class InstanceNorm : public AffineNorm {
  public:
-  InstanceNorm(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : AffineNorm(info, std::move(delegate), kName, IsSupported) {}
+  using AffineNorm::AffineNorm;
+  static constexpr char kName[] = "[VLX NN] InstanceNorm";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) override;
-  std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!(check.InputCount(3) && check.OutputCount(1) && check.InputRank(0, 4) &&
+          check.InputRank(1, 1, 1) && check.InputRank(2, 1, 1) && check.OutputRank(0, 4) &&
+          check.InputType(0, kNormTypes) && check.InputType(1, kNormTypes) &&
+          check.InputType(2, kNormTypes) && check.OutputType(0, kNormTypes) &&
+          check.SameType(0, 0) && check.SameType(1, 0) && check.SameType(2, 0) &&
+          check.InputDimensions(0) && check.InputDimensions(1) && check.InputDimensions(2) &&
+          check.OutputDimensions(0))) {
+      return false;
+    }
+    const Shape_V2_0 &gamma = info.inputs[1].shape, &beta = info.inputs[2].shape;
+    const auto batch = static_cast<int32_t>(info.inputs[0].shape.dims[0]);
+    return check.Within("Input batch size (N)", batch, 1, 1) && check.SameShape(0, 0) &&
+           check.Require(gamma.dims == beta.dims, "Input shape ", 1, "(", gamma.DebugStr(),
+                         ") is not equal to ", "Input shape", 2, "(", beta.DebugStr(), ")") &&
+           (gamma.dims[0] == 1 || HasValueForEachChannel(check, info, 1)) &&
+           check.InputExtent(0, 1, kLargestNormExtent) &&
+           check.InputExtent(0, 2, kLargestNormExtent) &&
+           check.Require(OptionsOf<InstanceNormOptions>(info) != nullptr,
+                         "InstanceNorm options are missing");
+  }
 
  private:
+  // Gamma and beta are read in whole blocks too, from any channel on.
+  void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
+    PadOutputs(pitches);
+    for (size_t i = 1; i < std::min<size_t>(pitches.size(), 3); ++i) {
+      std::vector<uint32_t>& dims = pitches[i].dims;
+      if (!dims.empty() && dims[0] != kDynamicDimension) dims[0] += kChannelBlock;
+    }
+  }
+
+  void PadOutputs(std::vector<Shape_V2_0>& pitches) const override {
+    if (pitches.empty() || pitches[0].dims.empty()) return;
+    uint32_t& channels = pitches[0].dims.back();
+    if (channels == kDynamicDimension) return;
+    channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
+  }
+
+  void ProposeTiles() override {
+    Shape_V2_0 channel = op_info.inputs[0].shape;
+    channel.dims[3] = 1;
+    ProposeNormTiles(std::move(channel), 3);
+  }
+
+  bool Generate(const Tile& tile) override {
+    if (!HasNormLayout(tile.job)) return false;
+    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+    const uint32_t row = input.pitch.dims[3];
+    if (output.pitch.dims[3] != row) {
+      return tile.Refuse("no kernel reads rows of ", row, " channels and writes rows of ",
+                         output.pitch.dims[3]);
+    }
+
+    const TensorDataType type = op_info.inputs[0].type;
+    const uint32_t element_size = ElementSize(type);
+    // Gamma and beta have a value for each channel or one for all. A host may also hand over the
+    // one of a tile's only channel.
+    const auto map_values = [&](size_t i) {
+      const bool is_single = op_info.inputs[i].shape.dims[0] == 1;
+      const uint64_t first = is_single ? 0 : channel_offset_;
+      return MappedMemory(MemoryInterface(), tile.job.inputs[i].memhdl, first * element_size);
+    };
+    const auto is_scalar = [&](size_t i) {
+      return ElementCount(tile.job.inputs[i].shape) == 1 ? 1u : 0u;
+    };
+    const NormTile norm{
+        .input = tile.MapAtOffset(input, type),
+        .output = tile.MapAtOffset(output, type),
+        .gamma = map_values(1),
+        .beta = map_values(2),
+        .epsilon = OptionsOf<InstanceNormOptions>(op_info)->mEpsilon,
+        .sizes = {{{"height_size", input.shape.dims[1]},
+                   {"width_size", input.shape.dims[2]},
+                   {"channel", row},
+                   {"load_stride", row * element_size / 16},
+                   {"is_weight_scalar", is_scalar(1)},
+                   {"is_bias_scalar", is_scalar(2)}}},
+    };
+    const std::string word = TensorTypeToProgramWord(type);
+    const char *from = PlaceWord(norm.input), *to = PlaceWord(norm.output);
+    ZELK_LOG(DEBUG) << kName << " " << from << " " << to << " & " << word;
+    const JoinedText program{"instance_norm_", word, "_", from, "_", to, "_bin"};
+    if (!Launch(kKernel, program, norm, tile)) return false;
+    channel_offset_ += input.shape.dims[3];
+    if (channel_offset_ >= op_info.inputs[0].shape.dims[3]) channel_offset_ = 0;
+    return true;
+  }
+
   // The first channel of the next tile: hosts generate each once, in the order of the channels.
   uint32_t channel_offset_ = 0;
 };
-
-bool InstanceNorm::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!(check.InputCount(3) && check.OutputCount(1) && check.InputRank(0, 4) &&
-        check.InputRank(1, 1, 1) && check.InputRank(2, 1, 1) && check.OutputRank(0, 4) &&
-        check.InputType(0, kNormTypes) && check.InputType(1, kNormTypes) &&
-        check.InputType(2, kNormTypes) && check.OutputType(0, kNormTypes) && check.SameType(0, 0) &&
-        check.SameType(1, 0) && check.SameType(2, 0) && check.InputDimensions(0) &&
-        check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0))) {
-    return false;
-  }
-  const Shape_V2_0 &gamma = info.inputs[1].shape, &beta = info.inputs[2].shape;
-  const auto batch = static_cast<int32_t>(info.inputs[0].shape.dims[0]);
-  return check.Within("Input batch size (N)", batch, 1, 1) && check.SameShape(0, 0) &&
-         check.Require(gamma.dims == beta.dims, "Input shape ", 1, "(", gamma.DebugStr(),
-                       ") is not equal to ", "Input shape", 2, "(", beta.DebugStr(), ")") &&
-         (gamma.dims[0] == 1 || HasValueForEachChannel(check, info, 1)) &&
-         check.InputExtent(0, 1, kLargestNormExtent) &&
-         check.InputExtent(0, 2, kLargestNormExtent) &&
-         check.Require(OptionsOf<InstanceNormOptions>(info) != nullptr,
-                       "InstanceNorm options are missing");
-}
-
-// Tiles hold whole channels.
-TileInfo_V2_0& InstanceNorm::GetTileInfo() {
-  if (!IsServed()) return tile_info;
-  Shape_V2_0 channel = op_info.inputs[0].shape;
-  channel.dims[3] = 1;
-  ProposeTiles(std::move(channel), 3);
-  return tile_info;
-}
-
-// Gamma and beta are read in whole blocks too, from any channel on.
-std::vector<Shape_V2_0> InstanceNorm::GetInputShapePreferPitch(
-    const std::vector<Shape_V2_0>& shapes) {
-  std::vector<Shape_V2_0> pitches = GetOutputShapePreferPitch(shapes);
-  for (size_t i = 1; i < std::min<size_t>(pitches.size(), 3); ++i) {
-    std::vector<uint32_t>& dims = pitches[i].dims;
-    if (!dims.empty() && dims[0] != kDynamicDimension) dims[0] += kChannelBlock;
-  }
-  return pitches;
-}
-
-std::vector<Shape_V2_0> InstanceNorm::GetOutputShapePreferPitch(
-    const std::vector<Shape_V2_0>& shapes) {
-  std::vector<Shape_V2_0> pitches = shapes;
-  if (pitches.empty() || pitches[0].dims.empty()) return pitches;
-  uint32_t& channels = pitches[0].dims.back();
-  if (channels == kDynamicDimension) return pitches;
-  channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
-  return pitches;
-}
-
-bool InstanceNorm::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                              BatchEvents* events, const TileJob_V2_0& job) {
-  LogTilePosition(job, kName);
-  if (!IsServed(job)) return false;
-  const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
-  const uint32_t row = input.pitch.dims[3];
-  if (output.pitch.dims[3] != row) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel reads rows of " << row
-                    << " channels and writes rows of " << output.pitch.dims[3];
-    return false;
-  }
-  if (job.inputs[1].shape.dims.empty() || job.inputs[2].shape.dims.empty()) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: the tile job has a gamma or beta without a size";
-    return false;
-  }
-
-  const TensorDataType type = op_info.inputs[0].type;
-  const uint32_t element_size = ElementSize(type);
-  // Gamma and beta have a value for each channel or one for all. A host may also hand over the one
-  // of a tile's only channel.
-  const auto map_values = [&](size_t i) {
-    const bool is_single = op_info.inputs[i].shape.dims[0] == 1;
-    const uint64_t first = is_single ? 0 : channel_offset_;
-    return MappedMemory(MemoryInterface(), job.inputs[i].memhdl, first * element_size);
-  };
-  const auto is_scalar = [&](size_t i) { return ElementCount(job.inputs[i].shape) == 1 ? 1u : 0u; };
-  const NormTile tile{
-      .input = MappedMemory(GetMemoryObject(input, element_size)),
-      .output = MappedMemory(GetMemoryObject(output, element_size)),
-      .gamma = map_values(1),
-      .beta = map_values(2),
-      .epsilon = OptionsOf<InstanceNormOptions>(op_info)->mEpsilon,
-      .sizes = {{{"height_size", input.shape.dims[1]},
-                 {"width_size", input.shape.dims[2]},
-                 {"channel", row},
-                 {"load_stride", row * element_size / 16},
-                 {"is_weight_scalar", is_scalar(1)},
-                 {"is_bias_scalar", is_scalar(2)}}},
-  };
-  if (!Launch(kKernel, ChooseProgram(type, tile), tile, {clinfo, waitEvents, events}, job)) {
-    return false;
-  }
-  channel_offset_ += input.shape.dims[3];
-  if (channel_offset_ >= op_info.inputs[0].shape.dims[3]) channel_offset_ = 0;
-  return true;
-}
 
 static const ZelkOpRegistry<InstanceNorm> registry(OwnOperator::INSTANCE_NORM);
 

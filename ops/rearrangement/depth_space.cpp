@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 
 namespace brivon::zelk::ops {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "framework/description.h"
-#include "framework/kernel_cache.h"
+#include "framework/old_launch.h"
 #include "framework/tile_geometry.h"
 #include "ops/rearrangement/pixel_blocks.h"
 
@@ -47,7 +47,7 @@ class DepthSpaceOperator : public PixelBlockOperator {
  private:
   const std::string kernel_;
   const std::string refused_launch_;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 }  // namespace brivon::zelk::ops

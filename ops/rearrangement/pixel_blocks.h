@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "framework/data_type.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/support_check.h"
 #include "zelk/op_base.h"
 

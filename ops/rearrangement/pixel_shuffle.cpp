@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "framework/custom_options.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
@@ -71,7 +71,7 @@ class PixelOperator : public PixelBlockOperator {
 
   const std::string block_size_argument_;
   const std::string refused_launch_;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 // The smallest that becomes whole pixels.

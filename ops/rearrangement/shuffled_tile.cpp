@@ -1,7 +1,6 @@
 #include "ops/rearrangement/shuffled_tile.h"
 
 #include <functional>
-#include <initializer_list>
 #include <numeric>
 
 #include "framework/log.h"
@@ -91,44 +90,37 @@ std::string ShuffledTile::Variant() const {
   }
 }
 
-std::vector<ShuffleArgument> ShuffledTile::Arguments() const {
+constexpr auto Word = Argument::As<uint32_t, uint64_t>;
+constexpr auto Short = Argument::As<uint16_t, uint64_t>;
+
+void ShuffledTile::AddArguments(ArgumentList& arguments) const {
   const uint64_t block_size = axis_.size * inner_size_, inner_loops = inner_size_ / kLanes;
   const uint64_t inner_rest = IsSmall() ? block_size : inner_size_ % kLanes;
   if (way_ == Way::kInBlocks) {
-    return {{"(us_src_pitch)", source_.row},        {"(us_dst_pitch)", destination_.row},
-            {"(ui_i_offset)", source_.start},       {"(ui_o_offset)", destination_.start},
-            {"(outer_size)", outer_size_},          {"(inner_size)", inner_size_},
-            {"(ui_inner_loop_cnt)", inner_loops},   {"(us_inner_loop_rest)", inner_rest, true},
-            {"(ui_axis_n_inner_size)", block_size}, {"(groupSize)", axis_.group_size},
-            {"(numGroups)", axis_.group_count}};
+    return arguments.Add(
+        {Word("(us_src_pitch)", source_.row), Word("(us_dst_pitch)", destination_.row),
+         Word("(ui_i_offset)", source_.start), Word("(ui_o_offset)", destination_.start),
+         Word("(outer_size)", outer_size_), Word("(inner_size)", inner_size_),
+         Word("(ui_inner_loop_cnt)", inner_loops), Short("(us_inner_loop_rest)", inner_rest),
+         Word("(ui_axis_n_inner_size)", block_size), Word("(groupSize)", axis_.group_size),
+         Word("(numGroups)", axis_.group_count)});
   }
-  std::vector<ShuffleArgument> arguments = {{"(ui_src_row_pitch)", source_.row},
-                                            {"(ui_src_slice_pitch)", source_.slice},
-                                            {"(ui_src_cube_pitch)", source_.cube},
-                                            {"(ui_dst_row_pitch)", destination_.row},
-                                            {"(ui_dst_slice_pitch)", destination_.slice},
-                                            {"(ui_dst_cube_pitch)", destination_.cube},
-                                            {"(ui_i_offset)", source_.start},
-                                            {"(ui_o_offset)", destination_.start},
-                                            {"(us_loop_dim0)", extents_[0], true},
-                                            {"(us_loop_dim1)", extents_[1], true}};
-  const auto add = [&](std::initializer_list<ShuffleArgument> more) {
-    arguments.insert(arguments.end(), more);
-  };
+  arguments.Add(
+      {Word("(ui_src_row_pitch)", source_.row), Word("(ui_src_slice_pitch)", source_.slice),
+       Word("(ui_src_cube_pitch)", source_.cube), Word("(ui_dst_row_pitch)", destination_.row),
+       Word("(ui_dst_slice_pitch)", destination_.slice),
+       Word("(ui_dst_cube_pitch)", destination_.cube), Word("(ui_i_offset)", source_.start),
+       Word("(ui_o_offset)", destination_.start), Short("(us_loop_dim0)", extents_[0]),
+       Short("(us_loop_dim1)", extents_[1])});
   if (way_ == Way::kByTable) {
-    add({{"(ui_loop_dim2)", OuterLoops()},
-         {"(us_pe_for_select)", axis_.size / 2, true},
-         {":ui_loop_outer", OuterLoops()},
-         {":ui_rest_outer", OuterRest()}});
+    arguments.Add({Word("(ui_loop_dim2)", OuterLoops()),
+                   Short("(us_pe_for_select)", axis_.size / 2),
+                   Word(":ui_loop_outer", OuterLoops()), Word(":ui_rest_outer", OuterRest())});
   } else {
-    add({{"(us_loop_dim2)", extents_[2], true},
-         {"(ui_dim3_loop_cnt)", inner_loops, true},
-         {"(us_dim3_loop_rest)", inner_rest, true},
-         {"(groupSize)", axis_.group_size, true},
-         {"(numGroups)", axis_.group_count, true},
-         {":i_working_axis", axis_.index}});
+    arguments.Add({Short("(us_loop_dim2)", extents_[2]), Short("(ui_dim3_loop_cnt)", inner_loops),
+                   Short("(us_dim3_loop_rest)", inner_rest), Short("(groupSize)", axis_.group_size),
+                   Short("(numGroups)", axis_.group_count), Word(":i_working_axis", axis_.index)});
   }
-  return arguments;
 }
 
 std::string ShuffledTile::BuildCLFlags(const MappedMemory& input, const MappedMemory& output,

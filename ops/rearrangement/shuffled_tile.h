@@ -2,12 +2,11 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "framework/mapped_memory.h"
+#include "framework/operator.h"
 #include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
@@ -21,17 +20,6 @@ struct ShuffledAxis {
   bool has_table = false;
 };
 
-struct ShuffleArgument {
-  const char* name;  // as failures quote it
-  uint64_t value;
-  bool is_short = false;  // 16 bits wide instead of 32
-
-  bool Fits() const {
-    return value <=
-           (is_short ? std::numeric_limits<uint16_t>::max() : std::numeric_limits<uint32_t>::max());
-  }
-};
-
 class ShuffledTile {
  public:
   // Nothing, after an ERROR line, for a tile that no kernel can be told about.
@@ -41,7 +29,7 @@ class ShuffledTile {
   // The last part in the names of its programs.
   std::string Variant() const;
   // Those that follow the buffers.
-  std::vector<ShuffleArgument> Arguments() const;
+  void AddArguments(ArgumentList& arguments) const;
   std::string BuildCLFlags(const MappedMemory& input, const MappedMemory& output,
                            const MappedMemory& table) const;
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "framework/description.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
 #include "framework/tile_geometry.h"

@@ -6,15 +6,14 @@
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
 #include "ops/reduction/pooling.h"
+#include "ops/reduction/reducing_operator.h"
 #include "ops/template/generated_arguments.h"
-#include "ops/template/generated_kernel.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[Halide] AveragePool2D";
 constexpr char kKernel[] = "_kernel_output_s0___outermost___block_id_x4521cda1adbc3d926eda";
 constexpr char kNoProgram[] =
     "[Halide] AveragePool2D: Unsupported build combination! Run empty kernel!";
@@ -35,15 +34,6 @@ bool SpansInput(const Pool2DOptions& options, const Shape_V2_0& input) {
          options.mFilterWidth == static_cast<int32_t>(input.dims[height + 1]);
 }
 
-// Ends the process for other types than the support check allows.
-const GeneratedKernel& FindKernel(const ZelkOpInfo_V2_0& info) {
-  const TensorDataType type = info.inputs[0].type;
-  if (!kQuantised8Bit.Has(type) || info.outputs[0].type != type) {
-    ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << info;
-  }
-  return type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel;
-}
-
 // Moves the start of a tile forward to where a window begins. Its end stays where it is.
 void StartAtWindow(const WindowAxis& axis, size_t dimension, TileTensorInfo_V2_0& tile) {
   uint32_t &offset = tile.offset.offsets[dimension], &extent = tile.shape.dims[dimension];
@@ -60,105 +50,96 @@ void StartAtWindow(const WindowAxis& axis, size_t dimension, TileTensorInfo_V2_0
 
 class AveragePool2D : public Pooling {
  public:
-  AveragePool2D(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : Pooling(info, std::move(delegate), kName, IsSupported, Rounding::kUp) {}
+  using Pooling::Pooling;
+  static constexpr char kName[] = "[Halide] AveragePool2D";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  TileInfo_V2_0& GetTileInfo() override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!(check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
+          check.OutputRank(0) && check.InputType(0, kQuantised8Bit) &&
+          check.OutputType(0, kQuantised8Bit) && check.SameType(0, 0) &&
+          HasPoolingDimensions(check, "Input", info.inputs[0].shape) &&
+          HasPoolingDimensions(check, "Output", info.outputs[0].shape) &&
+          HasPoolingOptions(check, info))) {
+      return false;
+    }
+    const auto& options = *OptionsOf<Pool2DOptions>(info);
+    const double multiplier = ShiftedMultiplier(info);
+    const int32_t largest_stride = SpansInput(options, info.inputs[0].shape)
+                                       ? std::numeric_limits<int32_t>::max()
+                                       : kLargestStride;
+    return check.Within("Filter height", options.mFilterHeight, 1, kLargestFilter) &&
+           check.Within("Filter width", options.mFilterWidth, 1, kLargestFilter) &&
+           check.Require(options.mStrideH == options.mStrideW,
+                         "Stride height is not equal to stride width") &&
+           check.RequireQuietly(multiplier > 0 && multiplier < 1,
+                                "_real_output_multiplier must be > 0.0 and < 1.0") &&
+           check.Within("Stride height", options.mStrideH, 1, largest_stride) &&
+           check.EightBitOperandsAreQuantised() && check.InputZeroPointFitsByte(0) &&
+           check.OutputZeroPointFitsByte(0);
+  }
 
  private:
-  GeneratedKernels kernels_{"AveragePool2D", " -DHALIDE_GEN "};
-};
-
-bool AveragePool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!(check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
-        check.InputType(0, kQuantised8Bit) && check.OutputType(0, kQuantised8Bit) &&
-        check.SameType(0, 0) && HasPoolingDimensions(check, "Input", info.inputs[0].shape) &&
-        HasPoolingDimensions(check, "Output", info.outputs[0].shape) &&
-        HasPoolingOptions(check, info))) {
-    return false;
+  void ProposeTiles() override {
+    ProposeWindowTiles({1, window_.height.stride, window_.width.stride, 64}, 0);
+    tile_info.tile_axis = static_cast<int32_t>(op_info.inputs[0].shape.dims.size()) - 2;  // width
   }
-  const auto& options = *OptionsOf<Pool2DOptions>(info);
-  const double multiplier = ShiftedMultiplier(info);
-  const int32_t largest_stride = SpansInput(options, info.inputs[0].shape)
-                                     ? std::numeric_limits<int32_t>::max()
-                                     : kLargestStride;
-  return check.Within("Filter height", options.mFilterHeight, 1, kLargestFilter) &&
-         check.Within("Filter width", options.mFilterWidth, 1, kLargestFilter) &&
-         check.Require(options.mStrideH == options.mStrideW,
-                       "Stride height is not equal to stride width") &&
-         check.RequireQuietly(multiplier > 0 && multiplier < 1,
-                              "_real_output_multiplier must be > 0.0 and < 1.0") &&
-         check.Within("Stride height", options.mStrideH, 1, largest_stride) &&
-         check.EightBitOperandsAreQuantised() && check.InputZeroPointFitsByte(0) &&
-         check.OutputZeroPointFitsByte(0);
-}
 
-TileInfo_V2_0& AveragePool2D::GetTileInfo() {
-  if (!IsServed()) return tile_info;
-  ProposeTiles({1, window_.height.stride, window_.width.stride, 64}, 0);
-  tile_info.tile_axis = static_cast<int32_t>(op_info.inputs[0].shape.dims.size()) - 2;  // the width
-  return tile_info;
-}
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    return PoolTiles(inputs, Rounding::kUp);
+  }
 
-bool AveragePool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                               BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 1, 1, kName)) return false;
-  const GeneratedKernel& kernel = FindKernel(op_info);
-  if (!IsServed(job, std::numeric_limits<int32_t>::max())) return false;
-  LogTilePosition(job, kName);
-  const Tensor_V2_0& result = op_info.outputs[0];
-  const Rescaling rescaling(FirstZeroPoint(result), ShiftedMultiplier(op_info));
-  const StoredRange range(result.type, options_->mFusedActivationFunction, FirstScale(result),
-                          rescaling.offset);
+  bool Generate(const Tile& tile) override {
+    if (!IsReached(tile.job, std::numeric_limits<int32_t>::max(), kName)) return false;
+    const GeneratedKernel& kernel =
+        op_info.inputs[0].type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel;
+    const Tensor_V2_0& result = op_info.outputs[0];
+    const Rescaling rescaling(FirstZeroPoint(result), ShiftedMultiplier(op_info));
+    const StoredRange range(result.type, options_->mFusedActivationFunction, FirstScale(result),
+                            rescaling.offset);
 
-  TileJob_V2_0 tile = HalideCommon::LegalizeTileJob(job, std::vector<size_t>(job.inputs.size(), 4),
-                                                    std::vector<size_t>(job.outputs.size(), 4));
-  StartAtWindow(window_.height, 1, tile.inputs[0]);
-  StartAtWindow(window_.width, 2, tile.inputs[0]);
-  ZELK_LOG(DEBUG) << "Original tilejob: " << job;
-  ZELK_LOG(DEBUG) << "final tilejob: " << tile;
-  const MappedMemory input_memory(GetMemoryObject(tile.inputs[0], 1));
-  const MappedMemory output_memory(GetMemoryObject(tile.outputs[0], 1));
-  OperandGeometry input(TileExtents(tile.inputs[0])), output(TileExtents(tile.outputs[0]));
-  input.origin = output.origin = {};  // the buffers begin with the tile
+    TileJob_V2_0 legal =
+        HalideCommon::LegalizeTileJob(tile.job, std::vector<size_t>(tile.job.inputs.size(), 4),
+                                      std::vector<size_t>(tile.job.outputs.size(), 4));
+    StartAtWindow(window_.height, 1, legal.inputs[0]);
+    StartAtWindow(window_.width, 2, legal.inputs[0]);
+    ZELK_LOG(DEBUG) << "Original tilejob: " << tile.job;
+    ZELK_LOG(DEBUG) << "final tilejob: " << legal;
+    const MappedMemory input_memory(GetMemoryObject(legal.inputs[0], 1));
+    const MappedMemory output_memory(GetMemoryObject(legal.outputs[0], 1));
+    OperandGeometry input(TileExtents(legal.inputs[0])), output(TileExtents(legal.outputs[0]));
+    input.origin = output.origin = {};  // the buffers begin with the tile
 
-  const auto byte = [](int32_t value) { return static_cast<uint8_t>(value); };
-  const auto& pad_size = job.inputs[0].padding.pad_size;
-  const auto [top, bottom] = PaddingOf(1, pad_size);
-  const auto [left, right] = PaddingOf(2, pad_size);
-  ArgumentList arguments;
-  arguments.Add("_output", GeneralBuffer(output_memory));
-  arguments.Add("_input", GeneralBuffer(input_memory));
-  arguments.Add("_filterH", window_.height.filter);
-  arguments.Add("_filterW", window_.width.filter);
-  arguments.Add("_input_extent_1", input.extents[1]);
-  arguments.Add("_input_extent_2", input.extents[2]);
-  arguments.AddDimensions(kInput.origin, input.origin);
-  arguments.AddDimensions(kInput.strides, input.strides, 1);
-  arguments.Add("_strideW", window_.width.stride);
-  arguments.AddDimensions(kOutput.extents, output.extents);
-  arguments.AddDimensions(kOutput.origin, output.origin);
-  arguments.AddDimensions(kOutput.strides, output.strides, 1);
-  arguments.Add("_output_multiplier", rescaling.multiplier);
-  arguments.Add("_strideH", window_.height.stride);
-  arguments.Add("_pad_top", top);
-  arguments.Add("_pad_bottom", bottom);
-  arguments.Add("_pad_left", left);
-  arguments.Add("_pad_right", right);
-  arguments.Add("_output_shift", byte(rescaling.right_shift));
-  arguments.Add("_output_offset", byte(rescaling.offset));
-  arguments.Add("_input_offset", byte(FirstZeroPoint(op_info.inputs[0])));
-  arguments.Add("_activation_min", byte(range.lowest));
-  arguments.Add("_activation_max", byte(range.highest));
-  return kernels_.Launch(kernel, arguments.Finish(), {clinfo, waitEvents, events},
-                         GetJobName(kernel.name, job));
-}
+    const auto byte = [](int32_t value) { return static_cast<uint8_t>(value); };
+    const auto& pad_size = tile.job.inputs[0].padding.pad_size;
+    const auto [top, bottom] = PaddingOf(1, pad_size);
+    const auto [left, right] = PaddingOf(2, pad_size);
+    GeneratedArguments arguments;
+    arguments.Add("_output", output_memory);
+    arguments.Add("_input", input_memory);
+    arguments.Add("_filterH", window_.height.filter);
+    arguments.Add("_filterW", window_.width.filter);
+    arguments.Add("_input_extent_1", input.extents[1]);
+    arguments.Add("_input_extent_2", input.extents[2]);
+    arguments.AddDimensions(kInput.origin, input.origin);
+    arguments.AddDimensions(kInput.strides, input.strides, 1);
+    arguments.Add("_strideW", window_.width.stride);
+    arguments.AddDimensions(kOutput.extents, output.extents);
+    arguments.AddDimensions(kOutput.origin, output.origin);
+    arguments.AddDimensions(kOutput.strides, output.strides, 1);
+    arguments.Add("_output_multiplier", rescaling.multiplier);
+    arguments.Add("_strideH", window_.height.stride);
+    arguments.Add("_pad_top", top);
+    arguments.Add("_pad_bottom", bottom);
+    arguments.Add("_pad_left", left);
+    arguments.Add("_pad_right", right);
+    arguments.Add("_output_shift", byte(rescaling.right_shift));
+    arguments.Add("_output_offset", byte(rescaling.offset));
+    arguments.Add("_input_offset", byte(FirstZeroPoint(op_info.inputs[0])));
+    arguments.Add("_activation_min", byte(range.lowest));
+    arguments.Add("_activation_max", byte(range.highest));
+    return LaunchGenerated(tile, kernel, arguments.Finish());
+  }
+};
 
 static const ZelkOpRegistry<AveragePool2D> registry(BuiltinOperator::AVERAGE_POOL_2D);
 

@@ -3,22 +3,18 @@
 #include <limits>
 #include <optional>
 
-#include "framework/kernel_cache.h"
-#include "framework/kernel_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_geometry.h"
 #include "ops/reduction/pooling.h"
+#include "ops/reduction/reducing_operator.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] MaxPool2D";
 constexpr char kKernel[] = "max_pool_U8";
-constexpr char kNoProgram[] = "::kernel Unsupported build combination! Run empty kernel!";
-constexpr char kRefusedLaunch[] = "[VLX NN] MaxPool2D::addNDRangeKernelVLX";
 constexpr int32_t kLargestFilter = 16;
 constexpr int32_t kChannelBlock = 128;  // that a kernel reads at once
 
@@ -39,7 +35,8 @@ struct TileArguments {
 };
 
 // Nothing, after an ERROR line, for a tile that the arguments can't hold.
-std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t stride) {
+std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t stride,
+                                          const char* name) {
   const Shape_V2_0 &output = job.outputs[0].shape, &output_pitch = job.outputs[0].pitch;
   const Shape_V2_0& input_pitch = job.inputs[0].pitch;
   const Extents4 extents = InnermostFirst(output);
@@ -53,7 +50,7 @@ std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t strid
   const uint64_t source_offset = first_rows * tile.input_pitches[1] * static_cast<uint64_t>(stride);
   const uint64_t result_offset = first_rows * tile.output_pitches[1];
   if (!fits || std::max(source_offset, result_offset) > std::numeric_limits<uint32_t>::max()) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: no kernel computes an output tile of "
+    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel computes an output tile of "
                     << output.DebugStr() << " from an input pitch of " << input_pitch.DebugStr();
     return std::nullopt;
   }
@@ -67,14 +64,15 @@ struct Variant {
   bool requantises;
   bool activates;
 
-  // None for an input in L1 whose output isn't.
-  DeviceProgram FindProgramFor(const MappedMemory& input, const MappedMemory& output) const {
-    if (input.InL1() && !output.InL1()) return {};
-    std::string name = is_signed ? "max_pool_U8_s8_" : "max_pool_U8_u8_";
-    name += input.InL1() ? "l1" : output.InL1() ? "dram_l1" : "dram";
-    if (requantises) name += "_requant";
-    if (activates) name += "_activate";
-    return FindProgram(name + "_bin");
+  // There is none for an input in L1 whose output isn't.
+  JoinedText ProgramFor(const MappedMemory& input, const MappedMemory& output) const {
+    const auto place = [](const MappedMemory& memory) { return memory.InL1() ? "_l1" : "_dram"; };
+    return {is_signed ? "max_pool_U8_s8" : "max_pool_U8_u8",
+            place(input),
+            input.InL1() == output.InL1() ? "" : place(output),
+            requantises ? "_requant" : "",
+            activates ? "_activate" : "",
+            "_bin"};
   }
 
   std::string BuildCLFlags(const MappedMemory& input, const MappedMemory& output) const {
@@ -92,106 +90,98 @@ struct Variant {
 
 class MaxPool2D : public Pooling {
  public:
-  MaxPool2D(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : Pooling(info, std::move(delegate), kName, IsSupported, Rounding::kDown) {}
+  using Pooling::Pooling;
+  static constexpr char kName[] = "[VLX NN] MaxPool2D";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    const auto has_equal = [&](size_t dimension) {
+      return info.inputs[0].shape.dims[dimension] == info.outputs[0].shape.dims[dimension];
+    };
+    if (!(check.InputCount(1) && check.OutputCount(1) && check.InputRank(0, 4) &&
+          check.OutputRank(0, 4) && check.InputType(0, kQuantised8Bit) && check.SameType(0, 0) &&
+          HasPoolingDimensions(check, "Input", info.inputs[0].shape) &&
+          HasPoolingDimensions(check, "Output", info.outputs[0].shape) &&
+          check.Require(has_equal(0), "Input N is not equal to Output N") &&
+          check.Require(has_equal(3), "Input C is not equal to Output C") &&
+          HasPoolingOptions(check, info))) {
+      return false;
+    }
+    const auto& options = *OptionsOf<Pool2DOptions>(info);
+    return check.Require(options.mStrideH == options.mStrideW, "strideH is not equal to strideW") &&
+           check.Within("strideH", options.mStrideH, 1, SupportCheck::kLargestDimension) &&
+           check.Within("filterHeight", options.mFilterHeight, 1, kLargestFilter) &&
+           check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
+           // What the arguments of the kernels hold.
+           check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
+           FitsQuantParms(check, info);
+  }
 
  private:
-  KernelCache kernels_;
+  static constexpr KernelWords kWords{
+      .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
+      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+      .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+      .refused_launch = "FATAL: <name>::addNDRangeKernelVLX, err: "};
+
+  void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
+    if (pitches.empty() || pitches[0].dims.empty()) return;
+    uint32_t& channels = pitches[0].dims.back();
+    channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
+  }
+
+  void ProposeTiles() override {
+    const int32_t columns =
+        window_.width.stride > 1 ? std::numeric_limits<int32_t>::max() : window_.width.filter;
+    ProposeWindowTiles({1, window_.height.filter, columns, kChannelBlock},
+                       StoredRange(op_info.inputs[0].type).lowest);
+    tile_info.tile_axis = 3;
+  }
+
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    return PoolTiles(inputs, Rounding::kDown);
+  }
+
+  bool Generate(const Tile& tile) override {
+    if (!IsReached(tile.job, std::numeric_limits<uint32_t>::max(), kName)) return false;
+    const std::optional<TileArguments> described =
+        DescribeTile(tile.job, window_.height.stride, kName);
+    if (!described) return false;
+    const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
+
+    const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
+    const ActivationFunctionType activation = options_->mFusedActivationFunction;
+    const Variant variant{.is_signed = source.type == TensorDataType::Int8,
+                          .requantises = NeedsRequantisation(op_info),
+                          .activates = IsActivationSupported(activation)};
+    ZELK_LOG(DEBUG) << "clFlags = " << variant.BuildCLFlags(input, output);
+    const QuantParms quant_parms(op_info);
+    ArgumentList arguments;
+    if (variant.activates) {
+      const StoredRange range(result.type, activation, double{FirstScale(result)},
+                              FirstZeroPoint(result));
+      arguments.Add(
+          {{"", static_cast<uint8_t>(range.lowest)}, {"", static_cast<uint8_t>(range.highest)}});
+    }
+    if (variant.requantises) {
+      arguments.Add({{"", quant_parms}, {"", FirstScale(source) / FirstScale(result)}});
+    }
+    arguments.Add({{"0", input.placed()},
+                   {"1", output.placed()},
+                   {"2", described->param4D},
+                   {"", static_cast<uint16_t>(window_.height.filter)},
+                   {"", static_cast<uint16_t>(window_.width.filter)},
+                   {"", static_cast<uint16_t>(window_.height.stride)},
+                   {"", static_cast<uint16_t>(window_.width.stride)},
+                   {"", described->group_src_offset},
+                   {"", described->group_dst_offset}});
+    return tile.Launch({.program = variant.ProgramFor(input, output),
+                        .kernel = kKernel,
+                        .arguments = arguments,
+                        .work = OneWorkGroup(tile.target.clinfo.device),
+                        .name = kKernel + tile.JobName(""),
+                        .words = &kWords});
+  }
 };
-
-bool MaxPool2D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  const auto has_equal = [&](size_t dimension) {
-    return info.inputs[0].shape.dims[dimension] == info.outputs[0].shape.dims[dimension];
-  };
-  if (!(check.InputCount(1) && check.OutputCount(1) && check.InputRank(0, 4) &&
-        check.OutputRank(0, 4) && check.InputType(0, kQuantised8Bit) && check.SameType(0, 0) &&
-        HasPoolingDimensions(check, "Input", info.inputs[0].shape) &&
-        HasPoolingDimensions(check, "Output", info.outputs[0].shape) &&
-        check.Require(has_equal(0), "Input N is not equal to Output N") &&
-        check.Require(has_equal(3), "Input C is not equal to Output C") &&
-        HasPoolingOptions(check, info))) {
-    return false;
-  }
-  const auto& options = *OptionsOf<Pool2DOptions>(info);
-  return check.Require(options.mStrideH == options.mStrideW, "strideH is not equal to strideW") &&
-         check.Within("strideH", options.mStrideH, 1, SupportCheck::kLargestDimension) &&
-         check.Within("filterHeight", options.mFilterHeight, 1, kLargestFilter) &&
-         check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
-         // What the arguments of the kernels hold.
-         check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
-         FitsQuantParms(check, info);
-}
-
-TileInfo_V2_0& MaxPool2D::GetTileInfo() {
-  if (!IsServed()) return tile_info;
-  const int32_t columns =
-      window_.width.stride > 1 ? std::numeric_limits<int32_t>::max() : window_.width.filter;
-  ProposeTiles({1, window_.height.filter, columns, kChannelBlock},
-               StoredRange(op_info.inputs[0].type).lowest);
-  tile_info.tile_axis = 3;
-  return tile_info;
-}
-
-std::vector<Shape_V2_0> MaxPool2D::GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
-  std::vector<Shape_V2_0> pitches = shapes;
-  if (pitches.empty() || pitches[0].dims.empty()) return pitches;
-  uint32_t& channels = pitches[0].dims.back();
-  channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
-  return pitches;
-}
-
-bool MaxPool2D::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                           BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed(job)) return false;
-  LogTilePosition(job, kName);
-  const std::optional<TileArguments> tile = DescribeTile(job, window_.height.stride);
-  if (!tile) return false;
-  const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-
-  const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
-  const ActivationFunctionType activation = options_->mFusedActivationFunction;
-  const Variant variant{.is_signed = source.type == TensorDataType::Int8,
-                        .requantises = NeedsRequantisation(op_info),
-                        .activates = IsActivationSupported(activation)};
-  ZELK_LOG(DEBUG) << "clFlags = " << variant.BuildCLFlags(input, output);
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_,
-                    variant.FindProgramFor(input, output), kKernel, Placement(input, output),
-                    kNoProgram);
-  if (!launch.is_new()) ZELK_LOG(DEBUG) << kName << "::GenKernels: kernel created before";
-
-  if (variant.activates) {
-    const StoredRange range(result.type, activation, double{FirstScale(result)},
-                            FirstZeroPoint(result));
-    launch.args.AddAll(static_cast<uint8_t>(range.lowest), static_cast<uint8_t>(range.highest));
-  }
-  if (variant.requantises) {
-    launch.args.AddAll(QuantParms(op_info), FirstScale(source) / FirstScale(result));
-  }
-  launch.args.RequireTaken("[VLX NN] MaxPool2D::GenKernels: setArg() fail");
-  launch.args.AddBuffer(input, input.placed());
-  launch.args.RequireTaken("[VLX NN] MaxPool2D::GenKernels: setArg(0) fail");
-  launch.args.AddBuffer(output, output.placed());
-  launch.args.RequireTaken("[VLX NN] MaxPool2D::GenKernels: setArg(1) fail");
-  launch.args.Add(tile->param4D);
-  launch.args.RequireTaken("[VLX NN] MaxPool2D::GenKernels: setArg(2) fail");
-  for (const int32_t size :
-       {window_.height.filter, window_.width.filter, window_.height.stride, window_.width.stride}) {
-    launch.args.Add(static_cast<uint16_t>(size));
-  }
-  launch.args.AddAll(tile->group_src_offset, tile->group_dst_offset);
-  launch.args.RequireTaken("[VLX NN] MaxPool2D::GenKernels: setArg() fail");
-  return launch.Append(OneWorkGroup(clinfo.device), kKernel + GetJobName("", job), kRefusedLaunch);
-}
 
 static const ZelkOpRegistry<MaxPool2D> registry(BuiltinOperator::MAX_POOL_2D);
 

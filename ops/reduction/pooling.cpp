@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "framework/tile_geometry.h"
+#include "ops/reduction/reducing_operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -43,19 +44,13 @@ bool Pooling::IsActivationSupported(ActivationFunctionType activation) {
          activation == ActivationFunctionType::RELU6;
 }
 
-Pooling::Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
-                 SupportFunction is_supported, Rounding rounding)
-    : ReducingOperator(info, std::move(delegate), name, is_supported),
-      options_(OptionsOf<Pool2DOptions>(info)),
-      window_(options_ == nullptr ? PoolingWindow() : PoolingWindow(*options_)),
-      rounding_(rounding) {}
-
-FusionInfo_V2_0& Pooling::GetFusionInfo() {
+void Pooling::Prepare() {
   fusion_info.type = kWindowFusion;
-  return fusion_info;
+  options_ = OptionsOf<Pool2DOptions>(op_info);
+  window_ = PoolingWindow(*options_);
 }
 
-void Pooling::ProposeTiles(const std::array<int32_t, 4>& largest, int32_t padding_value) {
+void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t padding_value) {
   tile_info.type = kWindowTiles;
   tile_info.data_format = kChannelsLast;
   tile_info.filter_cfg = {.stride_w = window_.width.stride,
@@ -66,7 +61,7 @@ void Pooling::ProposeTiles(const std::array<int32_t, 4>& largest, int32_t paddin
   tile_info.padinfo.mode = 0;
   tile_info.padinfo.constant = padding_value;
   for (const auto& pad : options_->mPadding.pad_size) tile_info.padinfo.pad_size.push_back(pad);
-  ZELK_LOG(DEBUG) << name_ << "::GetTileInfo: tile_info_.padinfo=" << tile_info.padinfo;
+  ZELK_LOG(DEBUG) << name() << "::GetTileInfo: tile_info_.padinfo=" << tile_info.padinfo;
 
   Shape_V2_0 tile = op_info.inputs[0].shape;
   for (size_t d = 0; d < tile.dims.size(); ++d) {
@@ -76,8 +71,9 @@ void Pooling::ProposeTiles(const std::array<int32_t, 4>& largest, int32_t paddin
   tile_info.basic_tile_shape.push_back(std::move(tile));
 }
 
-std::vector<ShapeOffset> Pooling::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (!IsServed() || !HasInputTile(inputs)) return {};
+std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inputs,
+                                            Rounding rounding) const {
+  if (!HasInputTile(inputs, name())) return {};
   const Shape_V2_0 input = FourDimensional(op_info.inputs[0].shape);
   const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
   Shape_V2_0 shape = FourDimensional(inputs[0].first);
@@ -91,7 +87,7 @@ std::vector<ShapeOffset> Pooling::GetOutputShapeOffset(const std::vector<ShapeOf
     const int64_t windows = padded < axis.filter ? 1 : (padded - axis.filter) / axis.stride + 1;
 
     const double position = static_cast<double>(start + axis.before) / axis.stride;
-    const double first = rounding_ == Rounding::kDown ? std::floor(position) : std::ceil(position);
+    const double first = rounding == Rounding::kDown ? std::floor(position) : std::ceil(position);
     const int64_t output_start = start == 0 ? 0 : static_cast<int64_t>(first);
     offset.offsets[d] = static_cast<uint32_t>(output_start);
     shape.dims[d] =
@@ -103,8 +99,8 @@ std::vector<ShapeOffset> Pooling::GetOutputShapeOffset(const std::vector<ShapeOf
   const auto missing = static_cast<std::ptrdiff_t>(4 - op_info.outputs[0].shape.dims.size());
   shape.dims.erase(shape.dims.begin(), shape.dims.begin() + missing);
   offset.offsets.erase(offset.offsets.begin(), offset.offsets.begin() + missing);
-  ZELK_LOG(DEBUG) << name_ << "::GetOutputShapeOffset:output_shape = " << shape;
-  ZELK_LOG(DEBUG) << name_ << "::GetOutputShapeOffset:output_offset = " << offset;
+  ZELK_LOG(DEBUG) << name() << "::GetOutputShapeOffset:output_shape = " << shape;
+  ZELK_LOG(DEBUG) << name() << "::GetOutputShapeOffset:output_offset = " << offset;
   return {{shape, offset}};
 }
 

@@ -9,8 +9,7 @@
 #include <vector>
 
 #include "framework/description.h"
-#include "framework/support_check.h"
-#include "ops/reduction/reducing_operator.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -37,29 +36,25 @@ std::pair<int32_t, int32_t> PaddingOf(size_t dimension,
 bool HasPoolingDimensions(SupportCheck& check, const std::string& side, const Shape_V2_0& shape);
 bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
-class Pooling : public ReducingOperator {
+class Pooling : public Operator {
  public:
+  using Operator::Operator;
   static bool IsActivationSupported(ActivationFunctionType activation);
-
-  FusionInfo_V2_0& GetFusionInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
 
  protected:
   // Of the output position of an input tile that begins between two windows.
   enum class Rounding { kDown, kUp };
 
-  Pooling(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
-          SupportFunction is_supported, Rounding rounding);
-
   // Proposes tiles of at most this size, from the outermost dimension on, padded with the value.
-  void ProposeTiles(const std::array<int32_t, 4>& largest, int32_t padding_value);
+  void ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t padding_value);
+  std::vector<ShapeOffset> PoolTiles(const std::vector<ShapeOffset>& inputs,
+                                     Rounding rounding) const;
 
-  // Both mean nothing when the description isn't served.
-  const Pool2DOptions* const options_;
-  const PoolingWindow window_;
+  const Pool2DOptions* options_ = nullptr;
+  PoolingWindow window_;
 
  private:
-  const Rounding rounding_;
+  void Prepare() override;
 };
 
 }  // namespace brivon::zelk::ops

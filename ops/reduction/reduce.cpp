@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "framework/description.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -145,7 +145,7 @@ class Reduce : public ReducingOperator {
   TileInfo_V2_0 proposed_tiles_;  // whatever the host settles on
   uint32_t largest_result_ = 0;   // of the tiles that the host asked about, in elements
   uint64_t temporary_handle_ = kNoMemoryHandle;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool Reduce::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

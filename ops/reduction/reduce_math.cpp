@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -164,7 +164,7 @@ class ReduceMath : public ReducingOperator {
  private:
   const ReducedAxes axes_;
   uint64_t accumulator_handle_ = kNoMemoryHandle;
-  KernelCache kernels_;
+  OldKernelCache kernels_;
 };
 
 bool ReduceMath::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {

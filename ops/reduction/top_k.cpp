@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "framework/custom_options.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -50,7 +50,7 @@ class TopK : public ZelkOpBase {
                   const TileJob_V2_0& job) override;
 
  private:
-  KernelCache kernels_;
+  OldKernelCache kernels_;
   uint64_t memory_pool_ = kNoMemoryHandle;
 };
 

@@ -16,21 +16,25 @@ constexpr UnaryVariant kVariants[] = {
                "::GenKernels: Unsupported build combination!Run empty kernel!")},
 };
 
-constexpr UnaryOperatorTable kCeil{
-    .name = "CEIL",
-    .types = kRowTypes,
-    .is_supported =
-        [](SupportCheck& check, const ZelkOpInfo_V2_0&) {
-          return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) &&
-                 check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0);
-        },
-    .variants = kVariants,
-    .add_arguments = AddRow,
-    .tile = kRowTiles,
-};
-
-const ZelkOpRegistry<UnaryOperator<kCeil>> custom_registry("CEIL");
-const ZelkOpRegistry<UnaryOperator<kCeil>> registry(BuiltinOperator::CEIL);
+constexpr UnaryTable kTable = RowTable(kVariants);
 
 }  // namespace
+
+class CEIL : public UnaryOperator {
+ public:
+  using UnaryOperator::UnaryOperator;
+  static constexpr char kName[] = "[Halide] CEIL";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
+           check.OutputDimensions(0) && check.SameShape(0, 0);
+  }
+
+ private:
+  const UnaryTable& table() const override { return kTable; }
+};
+
+static const ZelkOpRegistry<CEIL> custom_registry("CEIL");
+static const ZelkOpRegistry<CEIL> registry(BuiltinOperator::CEIL);
+
 }  // namespace brivon::zelk::ops

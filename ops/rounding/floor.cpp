@@ -15,10 +15,10 @@ constexpr UnaryVariant kVariants[] = {
       .empty_kernel_stands_in = true}},
 };
 
-bool AddDimensions(const UnaryTile& tile, ArgumentList& arguments) {
+bool AddDimensions(const UnaryTile& tile, GeneratedArguments& arguments) {
   const OperandGeometry &input = tile.input, &output = tile.output;
-  arguments.Add(kOutput.buffer, BufferArgument{&tile.output_memory, tile.output_memory.placed()});
-  arguments.Add(kInput.buffer, BufferArgument{&tile.input_memory, tile.input_memory.placed()});
+  arguments.Add(kOutput.buffer, tile.output_memory, tile.output_memory.placed());
+  arguments.Add(kInput.buffer, tile.input_memory, tile.input_memory.placed());
   arguments.AddDimensions(kInput.origin, input.origin, 2);
   arguments.AddDimensions(kInput.strides, input.strides, 1);
   arguments.AddDimensions(kOutput.extents, output.extents);
@@ -35,19 +35,24 @@ bool AddDimensions(const UnaryTile& tile, ArgumentList& arguments) {
   return true;
 }
 
-constexpr UnaryOperatorTable kFloor{
-    .name = "Floor",
-    .types = kTypes,
-    .is_supported =
-        [](SupportCheck& check, const ZelkOpInfo_V2_0&) {
-          return HasOperandsOf(kTypes, check) && check.InputDimensions(0) &&
-                 check.OutputDimensions(0) && check.SameShape(0, 0);
-        },
-    .variants = kVariants,
-    .add_arguments = AddDimensions,
-};
-
-const ZelkOpRegistry<UnaryOperator<kFloor>> registry(BuiltinOperator::FLOOR);
+constexpr UnaryTable kTable{.variants = kVariants, .add_arguments = AddDimensions};
 
 }  // namespace
+
+class Floor : public UnaryOperator {
+ public:
+  using UnaryOperator::UnaryOperator;
+  static constexpr char kName[] = "[Halide] Floor";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return HasOperandsOf(kTypes, check) && check.InputDimensions(0) && check.OutputDimensions(0) &&
+           check.SameShape(0, 0);
+  }
+
+ private:
+  const UnaryTable& table() const override { return kTable; }
+};
+
+static const ZelkOpRegistry<Floor> registry(BuiltinOperator::FLOOR);
+
 }  // namespace brivon::zelk::ops

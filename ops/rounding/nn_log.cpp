@@ -11,24 +11,26 @@ constexpr UnaryVariant kVariants[] = {
     {TensorDataType::Float32, RowKernel("log_float32")},
 };
 
-constexpr UnaryOperatorTable kNnLog{
-    .name = "nn_Log",
-    .types = kRowTypes,
-    .is_supported =
-        [](SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-          return check.RequireQuietly(!IsDynamic(info), "") && HasOperandsOf(kRowTypes, check) &&
-                 check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-                 check.SameShape(0, 0);
-        },
-    .variants = kVariants,
-    .add_arguments = AddRow,
-    .tile = kRowTiles,
-    .plans_dynamic_shapes = true,
-    .insists_on_dense_tiles = true,
-};
-
-const ZelkOpRegistry<UnaryOperator<kNnLog>> custom_registry("nn_Log");
-const ZelkOpRegistry<UnaryOperator<kNnLog>> registry(BuiltinOperator::LOG);
+constexpr UnaryTable kTable = RowTable(kVariants);
 
 }  // namespace
+
+class NnLog : public DynamicUnaryOperator {
+ public:
+  using DynamicUnaryOperator::DynamicUnaryOperator;
+  static constexpr char kName[] = "[Halide] nn_Log";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return check.RequireQuietly(!IsDynamic(info), "") && HasOperandsOf(kRowTypes, check) &&
+           check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
+           check.SameShape(0, 0);
+  }
+
+ private:
+  const UnaryTable& table() const override { return kTable; }
+};
+
+static const ZelkOpRegistry<NnLog> custom_registry("nn_Log");
+static const ZelkOpRegistry<NnLog> registry(BuiltinOperator::LOG);
+
 }  // namespace brivon::zelk::ops

@@ -11,23 +11,25 @@ constexpr UnaryVariant kVariants[] = {
     {TensorDataType::Float32, RowKernel("round_float32")},
 };
 
-constexpr UnaryOperatorTable kRound{
-    .name = "ROUND",
-    .types = kRowTypes,
-    .is_supported =
-        [](SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-          return check.RequireQuietly(!IsDynamic(info), "") && HasOperandsOf(kRowTypes, check) &&
-                 check.InputDimensions(0) && check.OutputDimensions(0) && check.SameType(0, 0);
-        },
-    .variants = kVariants,
-    .add_arguments = AddRow,
-    .tile = kRowTiles,
-    .plans_dynamic_shapes = true,
-    .insists_on_dense_tiles = true,
-};
-
-const ZelkOpRegistry<UnaryOperator<kRound>> custom_registry("ROUND");
-const ZelkOpRegistry<UnaryOperator<kRound>> registry(BuiltinOperator::ROUND);
+constexpr UnaryTable kTable = RowTable(kVariants);
 
 }  // namespace
+
+class ROUND : public DynamicUnaryOperator {
+ public:
+  using DynamicUnaryOperator::DynamicUnaryOperator;
+  static constexpr char kName[] = "[Halide] ROUND";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return check.RequireQuietly(!IsDynamic(info), "") && HasOperandsOf(kRowTypes, check) &&
+           check.InputDimensions(0) && check.OutputDimensions(0) && check.SameType(0, 0);
+  }
+
+ private:
+  const UnaryTable& table() const override { return kTable; }
+};
+
+static const ZelkOpRegistry<ROUND> custom_registry("ROUND");
+static const ZelkOpRegistry<ROUND> registry(BuiltinOperator::ROUND);
+
 }  // namespace brivon::zelk::ops

@@ -1,17 +1,13 @@
 // Operators that compute a function of every single element, on generated kernels. Such an operator
-// is a table: what it supports, how its tiles are cut, and a kernel for each element type.
+// says what it supports, how its tiles are cut, and which kernel serves each element type.
 #pragma once
 
 #include <span>
-#include <string>
-#include <utility>
 #include <vector>
 
-#include "framework/data_type.h"
-#include "framework/support_check.h"
+#include "framework/operator.h"
 #include "ops/template/generated_arguments.h"
 #include "ops/template/tile_proposal.h"
-#include "zelk/op_base.h"
 
 namespace brivon::zelk::ops {
 
@@ -27,16 +23,11 @@ struct UnaryTile {
   OperandGeometry output;
 };
 
-struct UnaryOperatorTable {
-  const char* name;  // in log lines
-  TypeSet types;
-  bool (*is_supported)(SupportCheck& check, const ZelkOpInfo_V2_0& info);
+struct UnaryTable {
   std::span<const UnaryVariant> variants;
   // False for a tile that the kernels can't be told about.
-  bool (*add_arguments)(const UnaryTile& tile, ArgumentList& arguments);
+  bool (*add_arguments)(const UnaryTile& tile, GeneratedArguments& arguments);
   TileProposal tile = {};
-  bool plans_dynamic_shapes = false;
-  bool insists_on_dense_tiles = false;  // a padded one ends the process
 };
 
 // The rules that every support check here begins with: one input and one output of these types.
@@ -44,50 +35,40 @@ bool HasOperandsOf(TypeSet types, SupportCheck& check);
 
 // What most of the operators share: kernels that take a tile as one row, whatever its shape.
 inline constexpr TypeSet kRowTypes{TensorDataType::Float16, TensorDataType::Float32};
-inline constexpr TileProposal kRowTiles{.largest = {1, 1, 64, 256}, .aligns_to_first = true};
 constexpr GeneratedKernel RowKernel(const char* tag, const char* no_program = nullptr) {
   return {"_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255", tag, true, no_program};
 }
-bool AddRow(const UnaryTile& tile, ArgumentList& arguments);
+bool AddRow(const UnaryTile& tile, GeneratedArguments& arguments);
+constexpr UnaryTable RowTable(std::span<const UnaryVariant> variants) {
+  return {variants, AddRow, {.largest = {1, 1, 64, 256}, .aligns_to_first = true}};
+}
 
-class UnaryOperatorBase : public ZelkOpBase {
+class UnaryOperator : public Operator {
  public:
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  using Operator::Operator;
 
  protected:
-  UnaryOperatorBase(const UnaryOperatorTable& table, const ZelkOpInfo_V2_0& info,
-                    MemDelegateHandle delegate)
-      : ZelkOpBase(info, std::move(delegate)),
-        table_(table),
-        kernels_(table.name, " -DHALIDE_GEN ") {}
-
-  static bool IsSupported(const UnaryOperatorTable& table, const ZelkOpInfo_V2_0& info,
-                          std::string& reason);
+  bool Generate(const Tile& tile) override;
 
  private:
-  const UnaryVariant& FindVariant() const;
-  void RequireDense(const char* side, const TileTensorInfo_V2_0& operand) const;
+  virtual const UnaryTable& table() const = 0;
 
-  const UnaryOperatorTable& table_;
-  GeneratedKernels kernels_;
-  uint64_t shared_memory_ = kNoMemoryHandle;
+  void Prepare() override { fusion_info.type = kTileFusion; }
+  void ProposeTiles() override;
 };
 
-template <const UnaryOperatorTable& table>
-class UnaryOperator final : public UnaryOperatorBase {
+// ROUND and NnLog: hosts may plan them with dynamic shapes. A padded tile ends the process.
+class DynamicUnaryOperator : public UnaryOperator {
  public:
-  UnaryOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : UnaryOperatorBase(table, info, std::move(delegate)) {}
+  using UnaryOperator::UnaryOperator;
+  static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return true; }
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return UnaryOperatorBase::IsSupported(table, info, reason);
-  }
-  static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return table.plans_dynamic_shapes; }
+ private:
+  bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override;
+  bool Generate(const Tile& tile) final;
+  void RequireDense(const char* side, const TileTensorInfo_V2_0& operand) const;
+
+  uint64_t shared_memory_ = kNoMemoryHandle;
 };
 
 }  // namespace brivon::zelk::ops

@@ -1,18 +1,13 @@
 // Joins tensors along an axis. They are alike in type and quantisation, so copies suffice.
 #include <algorithm>
-#include <utility>
 
 #include "framework/description.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
-#include "framework/tile_geometry.h"
 #include "ops/slicing/copying_operator.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-constexpr char kName[] = "[VLX NN] Concatenation";
 
 // The first one without options; a negative one counts from the end.
 int32_t AxisOf(const ZelkOpInfo_V2_0& info) {
@@ -67,8 +62,9 @@ bool HasSupportedOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   }
   const ActivationFunctionType activation = options->mFusedActivationFunction;
   if (activation == ActivationFunctionType::NONE) return true;
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: Do not support " << static_cast<int32_t>(activation);
-  return check.RefuseQuietly(kName, "::IsSupported: Do not support ActivationType");
+  ZELK_LOG(DEBUG) << "[VLX NN] Concatenation::IsSupported: Do not support "
+                  << static_cast<int32_t>(activation);
+  return check.RefuseQuietly("[VLX NN] Concatenation::IsSupported: Do not support ActivationType");
 }
 
 bool ShareQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
@@ -118,25 +114,19 @@ bool FillOutput(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 
 class Concatenation : public PieceOperator {
  public:
-  Concatenation(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : PieceOperator(info, std::move(delegate), kName, "Concat", Pieces::kInputs) {}
+  using PieceOperator::PieceOperator;
+  static constexpr char kName[] = "[VLX NN] Concatenation";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return HasSupportedTensors(check, info) && HasSupportedOptions(check, info) &&
+           ShareQuantisation(check, info) && FillOutput(check, info);
+  }
+
+ private:
+  bool Generate(const Tile& tile) override {
+    return Join(tile, static_cast<uint32_t>(AxisOf(op_info)), "Concat");
+  }
 };
-
-bool Concatenation::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  return HasSupportedTensors(check, info) && HasSupportedOptions(check, info) &&
-         ShareQuantisation(check, info) && FillOutput(check, info);
-}
-
-void Concatenation::Initialize() {
-  ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info;
-  if (HasOperands(op_info, 1, 1, kName)) axis_ = static_cast<uint32_t>(AxisOf(op_info));
-}
 
 static const ZelkOpRegistry<Concatenation> registry(BuiltinOperator::CONCATENATION);
 static const ZelkOpRegistry<Concatenation> custom_registry("yxb_Concat");

@@ -5,30 +5,22 @@
 #include <string>
 #include <vector>
 
-#include "framework/data_type.h"
-#include "zelk/op_base.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
-class CopyingOperator : public ZelkOpBase {
+class CopyingOperator : public Operator {
  public:
-  TileInfo_V2_0& GetTileInfo() override;
+  using Operator::Operator;
 
  protected:
-  // Messages begin with the log name, copies are called by the job name.
-  CopyingOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* log_name,
-                  const char* job_name);
-
   // Copies are numbered over the operator's whole life, whatever tile they belong to.
-  std::string GetJobNameString();
+  std::string NextJobName(const char* name) { return GetJobName(name, job_count_++); }
   // Gives the host the event of a copy. False, after an ERROR line, when there is none: then the
   // runtime copied nothing.
-  bool HandOver(const cl::BatchEventVLX& copied, BatchEvents* events) const;
-
-  const char* const log_name_;
+  bool HandOver(const cl::BatchEventVLX& copied, const LaunchTarget& target) const;
 
  private:
-  const char* const job_name_;
   uint32_t job_count_ = 0;
 };
 
@@ -42,19 +34,20 @@ inline constexpr TypeSet kPieceTypes{
 // piece moves in a copy of its own.
 class PieceOperator : public CopyingOperator {
  public:
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  using CopyingOperator::CopyingOperator;
 
  protected:
-  enum class Pieces { kInputs, kOutputs };
-
-  PieceOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* log_name,
-                const char* job_name, Pieces pieces);
-
-  uint32_t axis_ = ~0u;  // beyond every rank until the description gives one
+  bool Join(const Tile& tile, uint32_t axis, const char* job_name) {
+    return CopyPieces(tile, tile.job.outputs[0], tile.job.inputs, true, axis, job_name);
+  }
+  bool Cut(const Tile& tile, uint32_t axis, const char* job_name) {
+    return CopyPieces(tile, tile.job.inputs[0], tile.job.outputs, false, axis, job_name);
+  }
 
  private:
-  const Pieces pieces_;
+  bool CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whole,
+                  const std::vector<TileTensorInfo_V2_0>& pieces, bool joins, uint32_t axis,
+                  const char* job_name);
 };
 
 // Whether an operator that only moves data may turn one into the other. The output may have more

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "framework/description.h"
-#include "framework/kernel_launch.h"
+#include "framework/old_launch.h"
 #include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {

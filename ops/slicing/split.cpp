@@ -4,13 +4,11 @@
 
 #include "framework/description.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "ops/slicing/copying_operator.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] Split";
 constexpr size_t kMostPieces = 255;
 
 // How many dimensions are left when those that a piece takes whole become part of the one before.
@@ -50,66 +48,57 @@ bool IsPiece(SupportCheck& check, const ZelkOpInfo_V2_0& info, size_t k, uint32_
 
 class Split : public PieceOperator {
  public:
-  Split(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : PieceOperator(info, std::move(delegate), kName, "Split", Pieces::kOutputs) {}
+  using PieceOperator::PieceOperator;
+  static constexpr char kName[] = "[VLX NN] Split";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    const auto* options = OptionsOf<SplitOptions>(info);
+    const std::vector<Tensor_V2_0>& outputs = info.outputs;
+    if (!check.RequireQuietly(options != nullptr, kName,
+                              "::IsSupported: split option should exist but not.") ||
+        !check.InputCount(2) ||
+        !check.Require(
+            std::cmp_equal(outputs.size(), options->mNumSplits) && outputs.size() <= kMostPieces,
+            "Output number(", outputs.size(), ") is not supported!") ||
+        !check.InputType(0, kPieceTypes) || !check.InputType(1, TypeSet(TensorDataType::UInt32))) {
+      return false;
+    }
+    const std::vector<uint32_t>& whole = info.inputs[0].shape.dims;
+    const auto* axis = ConstantValues<uint32_t>(info.inputs[1], 1);
+    if (!check.Require(axis != nullptr, "Input 1 is no constant axis") ||
+        !check.Require(*axis < whole.size(), "axis(", static_cast<int32_t>(*axis),
+                       ") is not between ", 0, " and ", static_cast<int32_t>(whole.size()) - 1)) {
+      return false;
+    }
+    const auto size = static_cast<int32_t>(whole[*axis]);
+    if (!check.Require(options->mNumSplits >= 1 && options->mNumSplits <= size, "numSplits(",
+                       options->mNumSplits, ") is not between ", 1, " and ", size) ||
+        !check.SameType(0, 0) || !check.InputDimensions(0) || !check.InputDimensions(1)) {
+      return false;
+    }
+    for (size_t k = 0; k < outputs.size(); ++k) {
+      if (!check.OutputDimensions(k)) return false;
+    }
+    uint64_t merged_size = 0;
+    for (size_t k = 0; k < outputs.size(); ++k) {
+      if (!IsPiece(check, info, k, *axis)) return false;
+      merged_size += outputs[k].shape.dims[*axis];
+    }
+    const size_t dimensions = CountMergedDimensions(info.inputs[0].shape, outputs[0].shape);
+    return check.Require(merged_size == whole[*axis],
+                         "splitSizeSum is not equal to intput dim size in axis") &&
+           check.Require(dimensions >= 2 && dimensions <= 4, "srcMergeShape.size()(", dimensions,
+                         ") is not between ", 2, " and ", 4);
+  }
+
+ private:
+  void Prepare() override { fusion_info.io_to_l1 = false; }
+  size_t InputCount() const override { return 1; }  // the axis is known
+
+  bool Generate(const Tile& tile) override {
+    return Cut(tile, *ConstantValues<uint32_t>(op_info.inputs[1], 1), "Split");
+  }
 };
-
-bool Split::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  const auto* options = OptionsOf<SplitOptions>(info);
-  const std::vector<Tensor_V2_0>& outputs = info.outputs;
-  if (!check.RequireQuietly(options != nullptr, kName,
-                            "::IsSupported: split option should exist but not.") ||
-      !check.InputCount(2) ||
-      !check.Require(
-          std::cmp_equal(outputs.size(), options->mNumSplits) && outputs.size() <= kMostPieces,
-          "Output number(", outputs.size(), ") is not supported!") ||
-      !check.InputType(0, kPieceTypes) || !check.InputType(1, TypeSet(TensorDataType::UInt32))) {
-    return false;
-  }
-  const std::vector<uint32_t>& whole = info.inputs[0].shape.dims;
-  const auto* axis = ConstantValues<uint32_t>(info.inputs[1], 1);
-  if (!check.Require(axis != nullptr, "Input 1 is no constant axis") ||
-      !check.Require(*axis < whole.size(), "axis(", static_cast<int32_t>(*axis),
-                     ") is not between ", 0, " and ", static_cast<int32_t>(whole.size()) - 1)) {
-    return false;
-  }
-  const auto size = static_cast<int32_t>(whole[*axis]);
-  if (!check.Require(options->mNumSplits >= 1 && options->mNumSplits <= size, "numSplits(",
-                     options->mNumSplits, ") is not between ", 1, " and ", size) ||
-      !check.SameType(0, 0) || !check.InputDimensions(0) || !check.InputDimensions(1)) {
-    return false;
-  }
-  for (size_t k = 0; k < outputs.size(); ++k) {
-    if (!check.OutputDimensions(k)) return false;
-  }
-  uint64_t merged_size = 0;
-  for (size_t k = 0; k < outputs.size(); ++k) {
-    if (!IsPiece(check, info, k, *axis)) return false;
-    merged_size += outputs[k].shape.dims[*axis];
-  }
-  const size_t dimensions = CountMergedDimensions(info.inputs[0].shape, outputs[0].shape);
-  return check.Require(merged_size == whole[*axis],
-                       "splitSizeSum is not equal to intput dim size in axis") &&
-         check.Require(dimensions >= 2 && dimensions <= 4, "srcMergeShape.size()(", dimensions,
-                       ") is not between ", 2, " and ", 4);
-}
-
-void Split::Initialize() {
-  ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info;
-  if (op_info.inputs.size() < 2) return;
-  if (const auto* axis = ConstantValues<uint32_t>(op_info.inputs[1], 1)) axis_ = *axis;
-}
-
-FusionInfo_V2_0& Split::GetFusionInfo() {
-  fusion_info.io_to_l1 = false;
-  return fusion_info;
-}
 
 static const ZelkOpRegistry<Split> registry(BuiltinOperator::SPLIT);
 

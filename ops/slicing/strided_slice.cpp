@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "framework/description.h"
+#include "framework/old_launch.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 

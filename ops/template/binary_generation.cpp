@@ -1,5 +1,6 @@
 // Kernel generation of the operators with two inputs.
-#include "framework/log.h"
+#include <algorithm>
+
 #include "framework/tile_geometry.h"
 #include "ops/template/binary_operator.h"
 #include "ops/template/halide_common.h"
@@ -11,7 +12,7 @@ struct Rescalings {
   Rescaling input1, input2, output;
 };
 
-Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTable& table) {
+Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryTable& table) {
   Rescalings result;
   result.input1 = RescaleInput(info, 0);
   result.input2 = RescaleInput(info, 1);
@@ -20,102 +21,70 @@ Rescalings RescaleOperands(const ZelkOpInfo_V2_0& info, const BinaryOperatorTabl
   return result;
 }
 
-void LogRescaling(const char* operator_name, const OperandNames& names,
-                  const Rescaling& rescaling) {
-  const std::string prefix = std::string("[Halide] ") + operator_name + "::";
-  if (&names == &kOutput) {
-    ZELK_LOG(DEBUG) << prefix << names.zero_point
-                    << "_32 = " << static_cast<uint32_t>(rescaling.offset);
-  } else {
-    ZELK_LOG(DEBUG) << prefix << names.zero_point << "_32 = " << rescaling.offset;
-  }
-  ZELK_LOG(DEBUG) << prefix << names.multiplier << "_32 = " << rescaling.multiplier;
-  ZELK_LOG(DEBUG) << prefix << names.shift
-                  << "_32 = " << static_cast<uint32_t>(rescaling.right_shift);
+void LogRescaling(const CallLog& log, const OperandNames& names, const Rescaling& rescaling) {
+  const auto offset = static_cast<uint32_t>(rescaling.offset);
+  log("<name>::", {{names.zero_point, &names == &kOutput ? TextOf("_32 = ", offset)
+                                                         : TextOf("_32 = ", rescaling.offset)},
+                   {names.multiplier, TextOf("_32 = ", rescaling.multiplier)},
+                   {names.shift, TextOf("_32 = ", static_cast<uint32_t>(rescaling.right_shift))}});
 }
 
-void LogRescalings(const BinaryOperatorTable& table, const Rescalings& rescalings) {
-  LogRescaling(table.name, kInput1, rescalings.input1);
-  LogRescaling(table.name, kInput2, rescalings.input2);
-  if (!table.compares) LogRescaling(table.name, kOutput, rescalings.output);
+void LogRescalings(const CallLog& log, const BinaryTable& table, const Rescalings& rescalings) {
+  LogRescaling(log, kInput1, rescalings.input1);
+  LogRescaling(log, kInput2, rescalings.input2);
+  if (!table.compares) LogRescaling(log, kOutput, rescalings.output);
 }
 
-void LogStrides(const BinaryOperatorTable& table, const OperandNames& names,
+void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames& names,
                 const FourValues& strides) {
-  for (size_t k = 0; k < 4; ++k) {
-    if (!table.logs_values_last) {
-      ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::" << names.broadcast_strides[k]
-                      << "_32 = " << strides[k];
-    } else {
-      ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::" << names.buffer << "_stride[" << k
-                      << "] = " << strides[k];
-    }
-  }
+  const char* end = table.logs_values_last ? "_stride[<i>] = " : "_stride<i>_32 = ";
+  log("<name>::", {{TextOf(names.buffer, end).c_str(), strides}});
 }
 
 }  // namespace
 
-// The kernel for the element types of the description; ends the process when there is none.
-const BinaryVariant& BinaryOperatorBase::FindVariant() const {
-  const TensorDataType type = op_info.inputs[0].type;
-  const TensorDataType output_type = table_.compares ? TensorDataType::Bool : type;
-  const BinaryVariant* found = nullptr;
-  for (const BinaryVariant& variant : table_.variants) {
-    if (variant.type == type && variant.broadcasts == broadcasts_) found = &variant;
-  }
-  if (found == nullptr || !table_.input_types.Has(type) || op_info.inputs[1].type != type ||
-      op_info.outputs[0].type != output_type) {
-    ZELK_LOG(FATAL) << "Unspecified kernel for current model: opinfo=" << op_info;
-  }
-  return *found;
-}
-
-bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                                    BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(op_info, 2, 1, table_.name) || !HasOperands(job, 2, 1, table_.name) ||
-      !FitsKernel(job, broadcasts_, table_.name)) {
-    return false;
-  }
-  if (!HasQuantisation(op_info, table_.name)) return false;
-  const MappedMemory memory1(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory memory2(MemoryInterface(), job.inputs[1].memhdl);
-  const MappedMemory output_memory(MemoryInterface(), job.outputs[0].memhdl);
-
-  const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
-  if (is_logged) LogTilePosition(job, std::string("[Halide] ") + table_.name);
+bool BinaryOperator::Generate(const Tile& tile) {
+  if (!FitsKernel(tile.job, broadcasts_, name())) return false;
+  const BinaryTable& table = this->table();
+  const MappedMemory memory1 = tile.Map(tile.job.inputs[0]), memory2 = tile.Map(tile.job.inputs[1]);
+  const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
 
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
-  const bool logs_rescalings = is_logged && table_.input_types.Has(TensorDataType::Int8);
+  const bool logs_rescalings = tile.log.is_on() && table.input_types.Has(TensorDataType::Int8);
   Rescalings rescalings;
-  if (is_rescaled || logs_rescalings) rescalings = RescaleOperands(op_info, table_);
-  if (logs_rescalings && !table_.logs_values_last) LogRescalings(table_, rescalings);
+  if (is_rescaled || logs_rescalings) rescalings = RescaleOperands(op_info, table);
+  if (logs_rescalings && !table.logs_values_last) LogRescalings(tile.log, table, rescalings);
 
-  const std::vector<TileExtents> tile = HalideCommon::FlattenTile(job);
-  const OperandGeometry input1(tile[0]), input2(tile[1]), output(tile[job.inputs.size()]);
+  const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
+  const OperandGeometry input1(flattened[0]), input2(flattened[1]),
+      output(flattened[tile.job.inputs.size()]);
   const auto follows_output = [&](size_t i, const OperandGeometry& input) {
     return input.extents == output.extents ||
-           HaveEqualExtents(job.inputs[i], job.outputs[0], table_.name);
+           HaveEqualExtents(tile.job.inputs[i], tile.job.outputs[0], name());
   };
   if (!broadcasts_ && !(follows_output(0, input1) && follows_output(1, input2))) return false;
   const FourValues strides1 = input1.BroadcastStrides(input2);
   const FourValues strides2 = input2.BroadcastStrides(input1);
-  if (logs_rescalings && table_.logs_values_last) LogRescalings(table_, rescalings);
-  if (is_logged) {
-    LogStrides(table_, kInput1, strides1);
-    LogStrides(table_, kInput2, strides2);
+  if (logs_rescalings && table.logs_values_last) LogRescalings(tile.log, table, rescalings);
+  if (tile.log.is_on()) {
+    LogStrides(tile.log, table, kInput1, strides1);
+    LogStrides(tile.log, table, kInput2, strides2);
   }
 
-  const BinaryVariant& variant = FindVariant();
-  ArgumentList arguments;
-  arguments.Add(kInput1.buffer, GeneralBuffer(memory1));
-  arguments.Add(kInput2.buffer, GeneralBuffer(memory2));
-  arguments.Add(kOutput.buffer, GeneralBuffer(output_memory));
+  const BinaryVariant& variant =
+      *std::find_if(table.variants.begin(), table.variants.end(), [&](const BinaryVariant& one) {
+        return one.type == op_info.inputs[0].type && one.broadcasts == broadcasts_;
+      });
+  GeneratedArguments arguments;
+  arguments.Add(kInput1.buffer, memory1);
+  arguments.Add(kInput2.buffer, memory2);
+  arguments.Add(kOutput.buffer, output_memory);
   if (is_rescaled) arguments.AddRescaling<int32_t>(kInput1, rescalings.input1);
   if (broadcasts_) arguments.AddDimensions(kInput1.broadcast_strides, strides1);
   if (is_rescaled) arguments.AddRescaling<int32_t>(kInput2, rescalings.input2);
   if (broadcasts_) arguments.AddDimensions(kInput2.broadcast_strides, strides2);
-  if (is_rescaled && !table_.compares) {
+  if (is_rescaled && !table.compares) {
     if (variant.type == TensorDataType::Int8) {
       arguments.AddRescaling<int8_t>(kOutput, rescalings.output);
     } else {
@@ -130,9 +99,7 @@ bool BinaryOperatorBase::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* 
   arguments.AddDimensions(kOutput.origin, output.origin);
   arguments.AddDimensions(kOutput.strides, output.strides, 1);
   arguments.AddBlocks(variant.blocks, output.extents);
-
-  return kernels_.Launch(variant.kernel, arguments.Finish(), {clinfo, waitEvents, events},
-                         GetJobName(variant.kernel.name, job));
+  return LaunchGenerated(tile, variant.kernel, arguments.Finish(), table.options);
 }
 
 }  // namespace brivon::zelk::ops

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "framework/custom_options.h"
-#include "framework/log.h"
 #include "framework/tile_geometry.h"
 #include "ops/template/halide_common.h"
 
@@ -12,93 +11,52 @@ namespace brivon::zelk::ops {
 namespace {
 
 // Nothing but the log reads these.
-void LogStrideOptions(const char* name, const nlohmann::json& options) {
-  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
-  std::vector<std::pair<std::string, int>> strides;
+void LogStrideOptions(const CallLog& log, const nlohmann::json& options) {
   for (const char* input : {"input1_stride", "input2_stride"}) {
-    for (int k = 0; k < 4; ++k) strides.emplace_back(input + std::to_string(k), 0);
-  }
-  for (auto& [key, value] : strides) {
-    if (!GetCustOpt(options, key, value)) continue;
-    ZELK_LOG(DEBUG) << "[Halide] Get Custom Option for Initialize: " << key << " = " << value;
-  }
-  for (const auto& [key, value] : strides) {
-    ZELK_LOG(DEBUG) << "[Halide] " << name << "::_" << key << " = " << value;
+    for (int k = 0; k < 4; ++k) {
+      const std::string key = input + std::to_string(k);
+      int stride = 0;
+      if (GetCustOpt(options, key, stride)) {
+        log("[Halide] Get Custom Option for Initialize: ", {{key.c_str(), TextOf(" = ", stride)}});
+      }
+      log("<name>::_", {{key.c_str(), TextOf(" = ", stride)}});
+    }
   }
 }
 
 }  // namespace
 
-bool BinaryOperatorBase::IsSupported(const BinaryOperatorTable& table, const ZelkOpInfo_V2_0& info,
-                                     std::string& reason) {
-  ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::IsSupported: opinfo=" << info;
-  reason.clear();
-  BinarySupportCheck check(info, reason);
-  return table.is_supported(check);
-}
-
-bool BinaryOperatorBase::IsActivationSupported(const BinaryOperatorTable& table) {
-  ZELK_LOG(DEBUG) << "[Halide] " << table.name << "::IsActivationSupported:";
-  return false;
-}
-
-void BinaryOperatorBase::Initialize() {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::Initialize: opinfo=" << op_info;
-  if (table_.compares) LogStrideOptions(table_.name, custom_options);
+void BinaryOperator::Prepare() {
+  if (table().compares && log.is_on()) LogStrideOptions(log, custom_options);
   std::array<bool, 4> repeats1, repeats2;
   broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
-  if (!table_.logs_values_last) return;
-  for (const auto& [name, flags] : {std::pair("_input1_bc", repeats1), {"_input2_bc", repeats2}}) {
-    for (size_t k = 0; k < 4; ++k) {
-      ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::Initialize: " << name << "[" << k
-                      << "] = " << flags[k];
-    }
-  }
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::Initialize: broadcast = " << broadcasts_;
+  fusion_info.type = table().fuses && !broadcasts_ ? kTileFusion : kNoFusion;
+  if (!table().logs_values_last) return;
+  log({{"_input1_bc[<i>] = ", repeats1},
+       {"_input2_bc[<i>] = ", repeats2},
+       {"broadcast = ", broadcasts_}});
 }
 
-FusionInfo_V2_0& BinaryOperatorBase::GetFusionInfo() {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetFusionInfo:";
-  fusion_info.type = table_.fuses && !broadcasts_ ? kTileFusion : kNoFusion;
-  return fusion_info;
+void BinaryOperator::ProposeTiles() {
+  ops::ProposeTiles(table().tile, op_info.inputs, broadcasts_, log, tile_info);
 }
 
-TileInfo_V2_0& BinaryOperatorBase::GetTileInfo() {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetTileInfo:";
-  ProposeTiles(table_.tile, table_.name, table_.input_types, op_info, broadcasts_, tile_info);
-  return tile_info;
-}
-
-std::vector<Shape_V2_0> BinaryOperatorBase::GetInputShapePreferPitch(
-    const std::vector<Shape_V2_0>& shapes) {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetInputShapePreferPitch:";
-  return shapes;
-}
-
-std::vector<ShapeOffset> BinaryOperatorBase::GetOutputShapeOffset(
-    const std::vector<ShapeOffset>& inputs) {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::GetOutputShapeOffset:";
+std::vector<ShapeOffset> BinaryOperator::OutputTiles(const std::vector<ShapeOffset>& inputs) {
   bool is_whole = inputs.size() <= op_info.inputs.size();
   for (size_t i = 0; i < inputs.size(); ++i) {
-    ZELK_LOG(DEBUG) << "[Halide] Input Shape" << inputs[i].first;
-    ZELK_LOG(DEBUG) << "[Halide] Input Offset" << inputs[i].second;
+    log("[Halide] Input ", {{"Shape", inputs[i].first}, {"Offset", inputs[i].second}});
     is_whole = is_whole && inputs[i].first.dims == op_info.inputs[i].shape.dims;
   }
   if (is_whole) {
-    ZELK_LOG(DEBUG) << "[Halide] NoTile";
-    for (const Tensor_V2_0& output : op_info.outputs) {
-      ZELK_LOG(DEBUG) << "[Halide] Output Shape " << output.shape;
-    }
-    return ZelkOpBase::GetOutputShapeOffset({});
+    log("[Halide] ", {"NoTile", {"Output Shape ", op_info.outputs[0].shape}});
+    return Operator::OutputTiles({});
   }
   const ShapeOffset result = inputs.size() < 2 ? inputs[0] : MergeTiles(inputs[0], inputs[1]);
-  ZELK_LOG(DEBUG) << "[Halide] Output Shape" << result.first;
-  ZELK_LOG(DEBUG) << "[Halide] Output Offset" << result.second;
+  log("[Halide] Output ", {{"Shape", result.first}, {"Offset", result.second}});
   return {result};
 }
 
-ShapeOffset BinaryOperatorBase::MergeTiles(const ShapeOffset& tile1,
-                                           const ShapeOffset& tile2) const {
+ShapeOffset BinaryOperator::MergeTiles(const ShapeOffset& tile1, const ShapeOffset& tile2) const {
   const size_t rank =
       std::min<size_t>(std::max(tile1.first.dims.size(), tile2.first.dims.size()), 4);
   const bool is_one_shape = tile1.first.dims == tile2.first.dims;
@@ -124,11 +82,6 @@ ShapeOffset BinaryOperatorBase::MergeTiles(const ShapeOffset& tile1,
   shape.dims.erase(shape.dims.begin(), shape.dims.begin() + missing);
   offset.offsets.erase(offset.offsets.begin(), offset.offsets.begin() + missing);
   return {shape, offset};
-}
-
-bool BinaryOperatorBase::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  ZELK_LOG(DEBUG) << "[Halide] " << table_.name << "::RequestInternalMemory:";
-  return true;
 }
 
 }  // namespace brivon::zelk::ops

@@ -21,13 +21,13 @@ bool Fits(uint32_t a, uint32_t b) {
 }  // namespace
 
 bool BinarySupportCheck::Shapes() {
-  return HalideCommon::IsBroadcast(info_) || (SameShape(0, 0) && SameShape(1, 0));
+  return HalideCommon::IsBroadcast(info()) || (SameShape(0, 0) && SameShape(1, 0));
 }
 
 bool BinarySupportCheck::ShapesMeet() {
-  const auto input1 = FourEntries(info_.inputs[0].shape.dims, 1);
-  const auto input2 = FourEntries(info_.inputs[1].shape.dims, 1);
-  const auto output = FourEntries(info_.outputs[0].shape.dims, 1);
+  const auto input1 = FourEntries(info().inputs[0].shape.dims, 1);
+  const auto input2 = FourEntries(info().inputs[1].shape.dims, 1);
+  const auto output = FourEntries(info().outputs[0].shape.dims, 1);
   for (size_t d = 0; d < 4; ++d) {
     // A single element repeats as often as the other input needs it.
     const uint32_t size1 = input1[d] == 1 ? input2[d] : input1[d];
@@ -42,16 +42,16 @@ bool BinarySupportCheck::ShapesMeet() {
 }
 
 bool BinarySupportCheck::InputScales() {
-  return !kQuantised8Bit.Has(info_.inputs[0].type) ||
+  return !kQuantised8Bit.Has(info().inputs[0].type) ||
          (EightBitOperandsAreQuantised() &&
-          Require(CanMeet(RealMultipliers(info_)), "Input scales can't be brought together") &&
+          Require(CanMeet(RealMultipliers(info())), "Input scales can't be brought together") &&
           InputZeroPointsFitNegated(2));
 }
 
 bool BinarySupportCheck::SingleQuantisation() {
-  const QuantParams_V2_0& first = info_.inputs[0].quant_params;
+  const QuantParams_V2_0& first = info().inputs[0].quant_params;
   bool is_single = true, is_shared = true;
-  for (const auto* operands : {&info_.inputs, &info_.outputs}) {
+  for (const auto* operands : {&info().inputs, &info().outputs}) {
     for (const Tensor_V2_0& operand : *operands) {
       if (!kQuantised8Bit.Has(operand.type)) continue;
       const QuantParams_V2_0& own = operand.quant_params;
@@ -63,9 +63,9 @@ bool BinarySupportCheck::SingleQuantisation() {
 }
 
 bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
-  if (!kQuantised8Bit.Has(info_.outputs[0].type)) return true;
+  if (!kQuantised8Bit.Has(info().outputs[0].type)) return true;
   if (!EightBitOperandsAreQuantised()) return false;
-  const RealMultipliers real(info_);
+  const RealMultipliers real(info());
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
   return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason) &&
          InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);

@@ -10,10 +10,7 @@ namespace brivon::zelk::ops {
 
 class BinarySupportCheck : public SupportCheck {
  public:
-  BinarySupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason)
-      : SupportCheck(info, reason), info_(info) {}
-
-  const ZelkOpInfo_V2_0& info() const { return info_; }  // for rules of an operator's own
+  explicit BinarySupportCheck(const SupportCheck& check) : SupportCheck(check) {}
 
   bool OperandCounts() { return InputCount(2) && OutputCount(1); }
   bool Ranks() { return InputRank(0) && InputRank(1) && OutputRank(0); }
@@ -40,8 +37,6 @@ class BinarySupportCheck : public SupportCheck {
 
  private:
   bool FitMultipliers(const char* reason, bool is_strict);
-
-  const ZelkOpInfo_V2_0& info_;
 };
 
 }  // namespace brivon::zelk::ops

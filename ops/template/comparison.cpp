@@ -29,14 +29,8 @@ bool HasOneScaleAndZeroPoint(const Tensor_V2_0& tensor) {
 
 }  // namespace
 
-Comparison::Comparison(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const char* name,
-                       const char* kernel_name, SupportFunction is_supported)
-    : ElementwiseTemplate(info, std::move(delegate), kernel_name, is_supported), name_(name) {}
-
-bool Comparison::IsSupported(const char* name, const ZelkOpInfo_V2_0& info, std::string& reason) {
-  ZELK_LOG(DEBUG) << "[Halide] " << name << "::IsSupported: opinfo=" << info;
-  reason.clear();
-  BinarySupportCheck check(info, reason);
+bool Comparison::IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0& info) {
+  BinarySupportCheck check(rules);
   return check.OperandCounts() && check.Ranks() &&
          check.Types(kInputTypes, TypeSet(TensorDataType::Bool)) &&
          check.RequireQuietly(info.inputs[0].type == info.inputs[1].type,
@@ -52,7 +46,7 @@ bool Comparison::IsSupported(const char* name, const ZelkOpInfo_V2_0& info, std:
 }
 
 void Comparison::CustomInitialize() {
-  ZELK_LOG(DEBUG) << "[Halide] " << name_ << "::CustomInitialize: opinfo=" << op_info;
+  log(TextOf(kind().log_name, "::CustomInitialize: ").c_str(), {{"opinfo=", op_info}});
 }
 
 std::string Comparison::ProgramVariant() const {
@@ -72,7 +66,7 @@ void Comparison::AddExtraFlags(const MappedTile& tile, std::string& buildOptions
   if (IsRequantised(op_info)) buildOptions += " -DREQUANT_MODE ";
 }
 
-void Comparison::SetExtraArgs(const MappedTile&, RequiredArgs& args) const {
+void Comparison::SetExtraArgs(const MappedTile&, ArgumentList& args) const {
   if (IsRequantised(op_info)) AddInputRescalings(op_info, args);
 }
 

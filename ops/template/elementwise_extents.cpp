@@ -54,24 +54,6 @@ bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtent
 
 }  // namespace
 
-std::optional<TileJob_V2_0> WithWholeOutputPitches(const TileJob_V2_0& job) {
-  const auto missing = [](const TileTensorInfo_V2_0& output) {
-    return static_cast<std::ptrdiff_t>(output.shape.dims.size()) -
-           static_cast<std::ptrdiff_t>(output.pitch.dims.size());
-  };
-  if (std::none_of(job.outputs.begin(), job.outputs.end(),
-                   [&](const auto& output) { return missing(output) > 0; })) {
-    return std::nullopt;
-  }
-  TileJob_V2_0 result = job;
-  for (TileTensorInfo_V2_0& output : result.outputs) {
-    const auto outermost = output.shape.dims.begin();
-    output.pitch.dims.insert(output.pitch.dims.begin(), outermost,
-                             outermost + std::max<std::ptrdiff_t>(missing(output), 0));
-  }
-  return result;
-}
-
 bool IsPadded(const TileJob_V2_0& job) {
   for (const TileTensorInfo_V2_0& input : job.inputs) {
     if (!std::equal(input.shape.dims.begin(), input.shape.dims.end(), input.pitch.dims.begin())) {
@@ -97,7 +79,7 @@ bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name)
                      });
 }
 
-void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {
   const auto row = [](const TileTensorInfo_V2_0& operand, TensorDataType type) {
     return ByteStrides(TileExtents(operand).pitch, type)[2];
   };
@@ -112,7 +94,7 @@ void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, Require
   args.Add("ui_height", shape[0] * shape[1] * shape[2]);
 }
 
-void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {
   for (size_t i = 0; i < info.inputs.size(); ++i) {
     const RecordExtents strides =
         ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
@@ -134,7 +116,7 @@ void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, Requ
   args.Add("ui_size_c", shape[3]);
 }
 
-void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args) {
+void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {
   const std::vector<TileExtents> inputs(
       job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(info.inputs.size()));
   const TileExtents output(job.outputs[0]);

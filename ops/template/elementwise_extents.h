@@ -1,17 +1,12 @@
 // The scalar arguments by which kernels of the elementwise template walk over their operands.
 #pragma once
 
-#include <optional>
 #include <string_view>
 
-#include "framework/required_args.h"
+#include "framework/argument.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
-
-// The pitch of an output may leave out outer dimensions, which are dense then. Nothing when none
-// does.
-std::optional<TileJob_V2_0> WithWholeOutputPitches(const TileJob_V2_0& job);
 
 // Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
 bool IsPadded(const TileJob_V2_0& job);
@@ -20,8 +15,8 @@ bool IsPadded(const TileJob_V2_0& job);
 // line in the operator's name says if not.
 bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name);
 
-void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
-void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
-void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, RequiredArgs& args);
+void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);
+void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);
+void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);
 
 }  // namespace brivon::zelk::ops

@@ -1,7 +1,7 @@
 // Device work: the program for a tile, its arguments and its launch.
 #include <algorithm>
+#include <utility>
 
-#include "framework/kernel_launch.h"
 #include "framework/option_text.h"
 #include "framework/tile_geometry.h"
 #include "ops/template/elementwise_extents.h"
@@ -9,6 +9,21 @@
 
 namespace brivon::zelk::ops {
 namespace {
+
+constexpr KernelWords WordsFor(const char* reused, const char* refused_launch) {
+  return {.shows_arguments_last = true,
+          .created = "<opname>::CreateKernelForTarget: use pre-build kernel binary: <program>",
+          .reused = reused,
+          .no_program =
+              "<kernel>::CreateKernelForTarget: kernel Unsupported build combination!: "
+              "Run empty kernel! No program <program>",
+          .refused_launch = refused_launch};
+}
+constexpr KernelWords kWords = WordsFor("<opname>::GenKernels: Kernel has been created",
+                                        "FATAL: <opname>::GenKernels() enqueue failed, err: ");
+constexpr KernelWords kBroadcastWords =
+    WordsFor("<opname>::GenKernelsBroadcast: Kernel has been created",
+             "FATAL: <opname>::GenKernelsBroadcast() enqueue failed, err: ");
 
 std::string OperandOptions(const std::string& operand, const MappedMemory& memory,
                            TensorDataType type) {
@@ -58,81 +73,69 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
          UniPointerOption("DST" + pointer, tile.outputs[0].kind(), element);
 }
 
-bool ElementwiseTemplate::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                                     BatchEvents* events, const TileJob_V2_0& job) {
-  if (const std::optional<TileJob_V2_0> completed = WithWholeOutputPitches(job)) {
-    return GenKernels(clinfo, waitEvents, events, *completed);
-  }
-  const std::string& name = op_info.custom_opname;
-  const char* method = GenerationName();
-  const auto log_position = [&](const char* step) {
-    ZELK_LOG(DEBUG) << name << "::" << step << ": " << TileIndex(job) << "/" << TileCount(job)
-                    << "]";
-  };
-  log_position("GenKernels");
-  if (is_broadcast_) log_position(method);
-  if (!is_supported_) {
-    ZELK_LOG(ERROR) << kernel_name_ << "::" << method
-                    << ": no kernel serves the operator: " << refusal_;
+bool ElementwiseTemplate::Generate(const Tile& tile) {
+  const size_t inputs = op_info.inputs.size();
+  const auto position = [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); };
+  tile.log("<opname>::GenKernels: ", {{"", position}});
+  if (is_broadcast_) tile.log("<opname>::GenKernelsBroadcast: ", {{"", position}});
+  if (!FitsKernel(tile.job, is_broadcast_, name(), tile.job.inputs.size() - inputs) ||
+      (!is_broadcast_ && !FollowOutput(tile.job, inputs, name()))) {
     return false;
   }
-  if (!HasOperands(job, op_info.inputs.size() + ConstantCount(), op_info.outputs.size(),
-                   kernel_name_) ||
-      !FitsKernel(job, is_broadcast_, kernel_name_, ConstantCount()) ||
-      (!is_broadcast_ && !FollowOutput(job, op_info.inputs.size(), kernel_name_))) {
-    return false;
-  }
-
-  const MappedTile tile = Map(job);
-  ZELK_LOG(DEBUG) << name << "::" << method << ": cl_flags = " << BuildOptions(tile);
-  const bool is_padded = !is_broadcast_ && IsPadded(job);
-  const OperatorKernel kernel = KernelForTarget(clinfo, tile, is_padded);
-  if (kernel.kernel() == nullptr) {
-    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the device runtime gave no kernel";
-    return false;
-  }
-  if (!kernel.empty) {
-    RequiredArgs args(KernelArgs(kernel), name, method);
-    for (const MappedMemory& input : tile.inputs) {
-      args.AddBuffer("tilejob.inputs.at(input_index)", input);
-    }
-    for (const MappedMemory& output : tile.outputs) {
-      args.AddBuffer("tilejob.outputs.at(output_index)", output);
-    }
-    const auto add_extents = is_broadcast_ ? AddBroadcastExtents
-                             : is_padded   ? AddPaddedExtents
-                                           : AddRowExtents;
-    add_extents(op_info, job, args);
-    args.EnterMethod("SetExtraArgs");
-    SetExtraArgs(tile, args);
-  }
-  const int status = AppendLaunch(clinfo, kernel.kernel, OneWorkGroup(clinfo.device), waitEvents,
-                                  events, GetJobName(name, job));
-  if (status == kLaunchWithoutEvent) {
-    ZELK_LOG(ERROR) << kernel_name_ << "::" << method << ": the launch came back without an event";
-    return false;
-  }
-  if (status != CL_SUCCESS) {
-    ZELK_LOG(FATAL) << name << "::" << method << "() enqueue failed, err: " << status;
-  }
-  return true;
+  const MappedTile mapped = MapOperands(tile);
+  tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
+           {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});
+  const bool is_padded = !is_broadcast_ && IsPadded(tile.job);
+  const ArgumentList arguments = MakeArguments(mapped, is_padded);
+  return tile.Launch(CreateKernelForTarget(tile, mapped, is_padded, arguments));
 }
 
-MappedTile ElementwiseTemplate::Map(const TileJob_V2_0& job) const {
-  const auto map = [this](const std::vector<TileTensorInfo_V2_0>& operands,
-                          const std::vector<Tensor_V2_0>& tensors) {
+MappedTile ElementwiseTemplate::MapOperands(const Tile& tile) const {
+  const auto map = [&](const std::vector<TileTensorInfo_V2_0>& operands,
+                       const std::vector<Tensor_V2_0>& tensors) {
     std::vector<MappedMemory> memories;
     memories.reserve(tensors.size());
     for (size_t i = 0; i < tensors.size(); ++i) {
-      memories.emplace_back(GetMemoryObject(operands[i], ElementSize(tensors[i].type)));
+      memories.push_back(tile.MapAtOffset(operands[i], tensors[i].type));
     }
     return memories;
   };
-  MappedTile tile{job, map(job.inputs, op_info.inputs), map(job.outputs, op_info.outputs), {}};
-  for (size_t i = 0; i < ConstantCount(); ++i) {
-    tile.constants.emplace_back(MemoryInterface(), job.inputs[op_info.inputs.size() + i].memhdl);
+  MappedTile mapped{
+      tile.job, map(tile.job.inputs, op_info.inputs), map(tile.job.outputs, op_info.outputs), {}};
+  for (size_t i = op_info.inputs.size(); i < tile.job.inputs.size(); ++i) {
+    mapped.constants.push_back(tile.Map(tile.job.inputs[i]));
   }
-  return tile;
+  return mapped;
+}
+
+ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_padded) const {
+  ArgumentList arguments;
+  arguments.EnterMethod(is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels");
+  for (const MappedMemory& input : tile.inputs) {
+    arguments.Add("tilejob.inputs.at(input_index)", input.general());
+  }
+  for (const MappedMemory& output : tile.outputs) {
+    arguments.Add("tilejob.outputs.at(output_index)", output.general());
+  }
+  const auto add_extents = is_broadcast_ ? AddBroadcastExtents
+                           : is_padded   ? AddPaddedExtents
+                                         : AddRowExtents;
+  add_extents(op_info, tile.job, arguments);
+  arguments.EnterMethod("SetExtraArgs");
+  SetExtraArgs(tile, arguments);
+  return arguments;
+}
+
+KernelLaunch ElementwiseTemplate::CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
+                                                        bool is_padded,
+                                                        const ArgumentList& arguments) const {
+  return {.program = {name(), "_", ProgramVariant(), is_broadcast_ ? "_broadcast_" : "_",
+                      PlacementWords(mapped), "_bin"},
+          .kernel = {name(), is_padded ? "_4d" : ""},
+          .arguments = arguments,
+          .work = OneWorkGroup(tile.device()),
+          .name = tile.JobName(op_info.custom_opname),
+          .words = is_broadcast_ ? &kBroadcastWords : &kWords};
 }
 
 std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
@@ -153,40 +156,6 @@ std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
   }
   AddExtraFlags(tile, options);
   return options;
-}
-
-OperatorKernel ElementwiseTemplate::KernelForTarget(const OpenCLInfo_V2_0& clinfo,
-                                                    const MappedTile& tile, bool is_padded) {
-  Placement placement;
-  for (const MappedMemory& input : tile.inputs) placement.Add(input);
-  for (const MappedMemory& output : tile.outputs) placement.Add(output);
-  for (const MappedMemory& constant : tile.constants) placement.Add(constant);
-  OperatorKernel& kernel = kernels_[{is_padded, placement}];
-  if (kernel.kernel() != nullptr) {
-    ZELK_LOG(DEBUG) << op_info.custom_opname << "::" << GenerationName()
-                    << ": Kernel has been created";
-  } else {
-    kernel = CreateKernelForTarget(clinfo, tile, kernel_name_ + (is_padded ? "_4d" : ""));
-  }
-  return kernel;
-}
-
-OperatorKernel ElementwiseTemplate::CreateKernelForTarget(const OpenCLInfo_V2_0& clinfo,
-                                                          const MappedTile& tile,
-                                                          const std::string& kernel_name) const {
-  const std::string program = kernel_name_ + "_" + ProgramVariant() +
-                              (is_broadcast_ ? "_broadcast_" : "_") + PlacementWords(tile) + "_bin";
-  const DeviceProgram found = FindProgram(program);
-  if (found) {
-    ZELK_LOG(DEBUG) << op_info.custom_opname
-                    << "::CreateKernelForTarget: use pre-build kernel binary: " << program;
-  } else {
-    ZELK_LOG(ERROR) << kernel_name_
-                    << "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty "
-                       "kernel! No program "
-                    << program;
-  }
-  return CreateKernelFrom(found, clinfo, kernel_name);
 }
 
 }  // namespace brivon::zelk::ops

@@ -2,6 +2,7 @@
 #include "ops/template/elementwise_template.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "framework/tile_geometry.h"
 
@@ -31,65 +32,39 @@ Shape_V2_0 BasicTile(const Shape_V2_0& shape, size_t whole_dimension) {
 
 }  // namespace
 
-ElementwiseTemplate::ElementwiseTemplate(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-                                         const char* kernel_name, SupportFunction is_supported)
-    : ZelkOpBase(info, std::move(delegate)),
-      kernel_name_(kernel_name),
-      is_broadcast_(info.inputs.size() >= 2 && IsBroadcastOrNot(info)),
-      is_supported_(is_supported(info, refusal_)) {}
-
-void ElementwiseTemplate::Initialize() {
-  ZELK_LOG(DEBUG) << op_info.custom_opname << "::Initialize: " << op_info;
-  if (is_supported_) CustomInitialize();
-}
-
-void ElementwiseTemplate::Refuse(std::string reason) {
-  refusal_ = std::move(reason);
-  is_supported_ = false;
-}
-
-FusionInfo_V2_0& ElementwiseTemplate::GetFusionInfo() {
+void ElementwiseTemplate::Prepare() {
   fusion_info.type = kTileFusion;
-  return fusion_info;
+  is_broadcast_ = op_info.inputs.size() >= 2 && IsBroadcastOrNot(op_info);
+  CustomInitialize();
 }
 
-TileInfo_V2_0& ElementwiseTemplate::GetTileInfo() {
+void ElementwiseTemplate::ProposeTiles() {
   const std::vector<Tensor_V2_0>& inputs = op_info.inputs;
-  if (inputs.empty() || op_info.outputs.empty()) {
-    ZELK_LOG(ERROR) << kernel_name_ << "::GetTileInfo: the operator has no "
-                    << (inputs.empty() ? "input" : "output");
-    return tile_info;
-  }
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  tile_info.tile_axis = static_cast<int32_t>(op_info.outputs[0].shape.dims.size()) - 1;
-
+  const auto axis = static_cast<int32_t>(op_info.outputs[0].shape.dims.size()) - 1;
   const size_t whole = SmallestDimension(inputs[0].shape, 0);
   if (!is_broadcast_) {
-    tile_info.basic_tile_shape.insert(tile_info.basic_tile_shape.end(), inputs.size(),
-                                      BasicTile(inputs[0].shape, whole));
-    return tile_info;
+    return ProposeBasicTiles({inputs.size(), BasicTile(inputs[0].shape, whole)}, axis);
   }
   // Only the largest input is cut; the others are small enough to stay whole.
   const auto largest = std::max_element(inputs.begin(), inputs.end(),
                                         [](const Tensor_V2_0& a, const Tensor_V2_0& b) {
                                           return ElementCount(a.shape) < ElementCount(b.shape);
                                         });
+  std::vector<Shape_V2_0> tiles;
   for (auto input = inputs.begin(); input != inputs.end(); ++input) {
-    tile_info.basic_tile_shape.push_back(
-        input == largest ? BasicTile(input->shape, SmallestDimension(input->shape, whole))
-                         : input->shape);
+    tiles.push_back(input == largest
+                        ? BasicTile(input->shape, SmallestDimension(input->shape, whole))
+                        : input->shape);
   }
-  return tile_info;
+  ProposeBasicTiles(std::move(tiles), axis);
 }
 
-std::vector<ShapeOffset> ElementwiseTemplate::GetOutputShapeOffset(
+std::vector<ShapeOffset> ElementwiseTemplate::OutputTiles(
     const std::vector<ShapeOffset>& inputTiles) {
   const size_t needed = is_broadcast_ ? op_info.inputs.size() : 1;
-  if (inputTiles.size() < needed || op_info.outputs.empty()) {
-    ZELK_LOG(ERROR) << kernel_name_ << "::GetOutputShapeOffset: " << inputTiles.size()
-                    << " input tiles for " << op_info.inputs.size() << " inputs and "
-                    << op_info.outputs.size() << " outputs";
+  if (inputTiles.size() < needed) {
+    ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: " << inputTiles.size()
+                    << " input tiles for " << op_info.inputs.size() << " inputs";
     return {};
   }
   if (!is_broadcast_) return {inputTiles.front()};

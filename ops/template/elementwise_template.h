@@ -3,15 +3,11 @@
 // programs and the arguments that are its own.
 #pragma once
 
-#include <map>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "framework/kernel_cache.h"
-#include "framework/mapped_memory.h"
-#include "framework/required_args.h"
-#include "zelk/op_base.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -20,64 +16,43 @@ struct MappedTile {
   const TileJob_V2_0& job;
   std::vector<MappedMemory> inputs;
   std::vector<MappedMemory> outputs;
-  std::vector<MappedMemory> constants;  // that the operator added to its layer
+  std::vector<MappedMemory>
+      constants;  // that the operator added, which programs read from L1 alone
 };
 
-class ElementwiseTemplate : public ZelkOpBase {
+// An operator's name is that of its kernels, and begins the names of their programs:
+// "vlxapi_tile_exp".
+class ElementwiseTemplate : public Operator {
  public:
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(
-      const std::vector<ShapeOffset>& inputTiles) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  // In the log, such operators go by their name in the description.
+  ElementwiseTemplate(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
+                      const OperatorKind& kind)
+      : Operator(info, std::move(delegate), kind, info.custom_opname) {}
 
  protected:
-  using SupportFunction = bool (*)(const ZelkOpInfo_V2_0&, std::string& reason);
-
-  // The name of the kernels also begins the names of their programs: "vlxapi_tile_exp".
-  ElementwiseTemplate(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-                      const char* kernel_name, SupportFunction is_supported);
-
-  // From now on no tile is generated, and each logs the reason.
-  void Refuse(std::string reason);
-
-  // The following are only called for a supported description.
-
   virtual void CustomInitialize() {}
-  // How many constants the operator adds when it is initialised. A tile brings them as further
-  // inputs, in the order of adding, and programs read them from L1 alone.
-  virtual size_t ConstantCount() const { return 0; }
-
-  // The following are only called for a tile with all its operands, too.
-
-  // Which of the operator's programs serves the description: "i8_requant". Broadcast and placement
-  // follow in the program's name.
+  // Which of the programs serves the description: "i8_requant". Broadcast and placement follow in
+  // the program's name.
   virtual std::string ProgramVariant() const = 0;
   // Words of the operator's own in the build-option text, which is only ever logged.
   virtual void AddExtraFlags(const MappedTile&, std::string& /*buildOptions*/) const {}
   // Arguments behind those of the template.
-  virtual void SetExtraArgs(const MappedTile&, RequiredArgs&) const {}
+  virtual void SetExtraArgs(const MappedTile&, ArgumentList&) const {}
+
+  // The launch of the kernel that was built for where the tile lies.
+  virtual KernelLaunch CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
+                                             bool is_padded, const ArgumentList& arguments) const;
 
  private:
-  // Tells in messages whether the operands broadcast.
-  const char* GenerationName() const {
-    return is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels";
-  }
-  MappedTile Map(const TileJob_V2_0& job) const;
-  std::string BuildOptions(const MappedTile& tile) const;
-  // The kernel for the tile's placement, made on first use.
-  OperatorKernel KernelForTarget(const OpenCLInfo_V2_0& clinfo, const MappedTile& tile,
-                                 bool is_padded);
-  OperatorKernel CreateKernelForTarget(const OpenCLInfo_V2_0& clinfo, const MappedTile& tile,
-                                       const std::string& kernel_name) const;
+  bool Generate(const Tile& tile) final;
+  void Prepare() final;
+  void ProposeTiles() final;
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) final;
 
-  const std::string kernel_name_;
-  const bool is_broadcast_;
-  std::string refusal_;  // why no tile is generated
-  bool is_supported_;
-  std::map<std::pair<bool, Placement>, OperatorKernel> kernels_;  // by whether a tile is padded
+  MappedTile MapOperands(const Tile& tile) const;
+  std::string BuildOptions(const MappedTile& tile) const;
+  ArgumentList MakeArguments(const MappedTile& tile, bool is_padded) const;
+  bool is_broadcast_ = false;
 };
 
 // The options that tell a kernel how it reads several elements of SRC1, SRC2 and DST at once:

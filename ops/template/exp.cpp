@@ -1,18 +1,16 @@
 // The exponential function, element by element.
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 
 class EXP : public ElementwiseTemplate {
  public:
-  EXP(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_exp", IsSupported) {}
+  using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr char kName[] = "vlxapi_tile_exp";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
     constexpr TypeSet kTypes{TensorDataType::Float16, TensorDataType::Float32};
-    SupportCheck check(info, reason);
     return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
            check.OutputRank(0) && check.InputType(0, kTypes) && check.OutputType(0, kTypes) &&
            check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&

@@ -20,7 +20,7 @@ FourValues OperandGeometry::BroadcastStrides(const OperandGeometry& other) const
   return result;
 }
 
-void ArgumentList::AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents) {
+void GeneratedArguments::AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents) {
   if (blocks.names[0] == nullptr) return;
   const int64_t extent = output_extents[static_cast<size_t>(blocks.dimension)];
   const int64_t within_block = (1 << blocks.block_bits) - 1;

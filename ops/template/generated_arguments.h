@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 
 #include "framework/tile_geometry.h"
 #include "ops/template/generated_kernel.h"
@@ -75,15 +76,14 @@ struct OutputBlocks {
   }
 };
 
-class ArgumentList {
+class GeneratedArguments : public ArgumentList {
  public:
-  // The longest list there is: an 8-bit kernel whose inputs broadcast, with all names of
-  // OutputBlocks in use.
-  static constexpr size_t kCapacity = 46;
-
-  template <class Value>
-  void Add(const char* name, Value value) {
-    arguments_.at(count_++) = {name, value};
+  using ArgumentList::Add;
+  // The place of the memory tells which program serves the tile.
+  void Add(const char* name, const MappedMemory& memory) { Add(name, memory, memory.general()); }
+  void Add(const char* name, const MappedMemory& memory, cl_mem buffer) {
+    Add(name, buffer);
+    buffers_.at(buffer_count_++) = {name, memory.kind()};
   }
   // From one dimension outwards: kernels take no stride for the innermost.
   void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
@@ -99,20 +99,25 @@ class ArgumentList {
   void AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents);
 
   // The list so far, with the local memory behind it that generated kernels take.
-  std::span<const NamedArgument> Finish() {
-    arguments_.at(count_++) = kSharedMemory;
-    return {arguments_.data(), count_};
+  const GeneratedArguments& Finish() {
+    Add("for shared memory", LocalMemory{1});
+    return *this;
   }
-  // The same for kernels that take their work group's ids behind it.
-  std::span<const NamedArgument> FinishWithWorkGroupIds() {
-    arguments_.at(count_++) = kSharedMemory;
-    for (int i = 0; i < 3; ++i) arguments_.at(count_++) = kWorkGroupId;
-    return {arguments_.data(), count_};
+  // The same for kernels that take their work group's ids behind it, always 0.
+  const GeneratedArguments& FinishWithWorkGroupIds() {
+    Finish();
+    for (int i = 0; i < 3; ++i) Add(Argument::Optional("work_group_id", 0));
+    return *this;
+  }
+
+  // Which memory each of the buffers lies in.
+  std::span<const std::pair<const char*, MemoryType>> buffers() const {
+    return {buffers_.data(), buffer_count_};
   }
 
  private:
-  std::array<NamedArgument, kCapacity> arguments_;
-  size_t count_ = 0;
+  std::array<std::pair<const char*, MemoryType>, 4> buffers_;
+  size_t buffer_count_ = 0;
 };
 
 }  // namespace brivon::zelk::ops

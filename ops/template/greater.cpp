@@ -1,3 +1,4 @@
+// Whether input 0 is larger than input 1, element by element.
 #include "framework/registration.h"
 #include "ops/template/comparison.h"
 
@@ -5,16 +6,9 @@ namespace brivon::zelk::ops {
 
 class Greater : public Comparison {
  public:
-  Greater(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : Comparison(info, std::move(delegate), "Greater", "vlxapi_tile_greater", IsSupported) {}
-
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return Comparison::IsSupported("Greater", info, reason);
-  }
-  static bool IsActivationSupported(ActivationFunctionType) {
-    ZELK_LOG(DEBUG) << "[Halide] Greater::IsActivationSupported:";
-    return false;
-  }
+  using Comparison::Comparison;
+  static constexpr char kName[] = "vlxapi_tile_greater";
+  static constexpr char kLogName[] = "[Halide] Greater";
 };
 
 static const ZelkOpRegistry<Greater> registration(BuiltinOperator::GREATER);

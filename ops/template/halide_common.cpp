@@ -68,16 +68,16 @@ std::vector<TileExtents> AllExtents(const TileJob_V2_0& job) {
   return operands;
 }
 
-void FlattenToOneDimension(std::vector<TileExtents>& operands) {
-  ZELK_LOG(DEBUG) << "ReshapeTileJob: reshape_to_1D";
+void FlattenToOneDimension(std::vector<TileExtents>& operands, const CallLog& log) {
+  log("ReshapeTileJob: ", {"reshape_to_1D"});
   for (TileExtents& operand : operands) {
     operand.shape = {1, 1, 1, Product(operand.shape)};
     operand.pitch = {1, 1, 1, Product(operand.pitch)};
   }
 }
 
-void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row) {
-  ZELK_LOG(DEBUG) << "ReshapeTileJob: reshape_to_2D";
+void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row, const CallLog& log) {
+  log("ReshapeTileJob: ", {"reshape_to_2D"});
   const auto rows = [row](const RecordExtents& extents) {
     return row == 0 ? 0 : Product(extents) / row;
   };
@@ -172,6 +172,7 @@ TileJob_V2_0 HalideCommon::LegalizeTileJob(const TileJob_V2_0& job,
 TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
                                           std::vector<std::vector<size_t>>& inputGroups,
                                           std::vector<std::vector<size_t>>& outputGroups) {
+  const CallLog log("", "", "ReshapeTileJob");
   std::vector<TileExtents> operands = AllExtents(job);
   const auto same_length = [&](const std::vector<size_t>& group) {
     return group.size() == inputGroups.front().size();
@@ -185,9 +186,9 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
     const uint32_t row = group.empty() ? 1 : static_cast<uint32_t>(group.back());
     const bool divides = row == 0 ? elements == 0 : elements % row == 0;
     if (group.size() >= 2 && elements % 2 == 0 && row != 1 && divides) {
-      FlattenToRows(operands, row);
+      FlattenToRows(operands, row, log);
     } else {
-      FlattenToOneDimension(operands);
+      FlattenToOneDimension(operands, log);
     }
   }
   TileJob_V2_0 result = job;
@@ -201,17 +202,16 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
   return result;
 }
 
-std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job) {
+std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job, const CallLog& log) {
   std::vector<TileExtents> operands = AllExtents(job);
-  if (IsContiguous(job, operands)) FlattenToOneDimension(operands);
-  if (IsLogEnabled(OPLogSeverity::DEBUG)) {
+  if (IsContiguous(job, operands)) FlattenToOneDimension(operands, log);
+  if (log.is_on()) {
     TileJob_V2_0 flattened = job;
     auto extents = operands.begin();
     for (auto* side : {&flattened.inputs, &flattened.outputs}) {
       for (TileTensorInfo_V2_0& operand : *side) Cut(*extents++, 4, __func__, operand);
     }
-    ZELK_LOG(DEBUG) << "Original tilejob: " << job;
-    ZELK_LOG(DEBUG) << "New tilejob: " << flattened;
+    log("", {{"Original tilejob: ", job}, {"New tilejob: ", flattened}});
   }
   return operands;
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "framework/call_log.h"
 #include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
@@ -32,7 +33,7 @@ class HalideCommon {
                                      std::vector<std::vector<size_t>>& outputGroups);
   // ReshapeTileJob with lists of four ones, for callers that only read the extents: inputs, then
   // outputs. The log shows the job before and after.
-  static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job);
+  static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job, const CallLog& log);
 
   // multiplier = quantizedMultiplier / 2^31 * 2^shift. Checks only write ERROR lines; a multiplier
   // that isn't finite gives 0 and 0.

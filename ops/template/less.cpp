@@ -1,3 +1,4 @@
+// Whether input 0 is smaller than input 1, element by element.
 #include "framework/registration.h"
 #include "ops/template/comparison.h"
 
@@ -5,16 +6,9 @@ namespace brivon::zelk::ops {
 
 class Less : public Comparison {
  public:
-  Less(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : Comparison(info, std::move(delegate), "Less", "vlxapi_tile_less", IsSupported) {}
-
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return Comparison::IsSupported("Less", info, reason);
-  }
-  static bool IsActivationSupported(ActivationFunctionType) {
-    ZELK_LOG(DEBUG) << "[Halide] Less::IsActivationSupported:";
-    return false;
-  }
+  using Comparison::Comparison;
+  static constexpr char kName[] = "vlxapi_tile_less";
+  static constexpr char kLogName[] = "[Halide] Less";
 };
 
 static const ZelkOpRegistry<Less> registration(BuiltinOperator::LESS);

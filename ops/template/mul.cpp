@@ -40,12 +40,11 @@ bool CheckQuantisation(BinarySupportCheck& check) {
 
 class Mul : public ElementwiseTemplate {
  public:
-  Mul(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_mul", IsSupported) {}
+  using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr char kName[] = "vlxapi_tile_mul";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    reason.clear();
-    BinarySupportCheck check(info, reason);
+  static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
+    BinarySupportCheck check(rules);
     return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
            check.OneType() && check.Dimensions() && check.BroadcastRule() &&
            CheckQuantisation(check);
@@ -67,7 +66,7 @@ class Mul : public ElementwiseTemplate {
     }
   }
 
-  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
+  void SetExtraArgs(const MappedTile&, ArgumentList& args) const override {
     if (HasIdentityQuantisation(op_info)) return;
     const Rescaling output(FirstZeroPoint(op_info.outputs[0]), OutputMultiplier(op_info));
     args.Add("dst_multiplier", output.multiplier);

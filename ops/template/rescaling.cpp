@@ -14,7 +14,7 @@ struct ArgumentNames {
   const char* shift;
 };
 
-void AddRescaling(const ArgumentNames& names, const Rescaling& rescaling, RequiredArgs& args) {
+void AddRescaling(const ArgumentNames& names, const Rescaling& rescaling, ArgumentList& args) {
   args.Add(names.offset, rescaling.offset);
   args.Add(names.multiplier, rescaling.multiplier);
   args.Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
@@ -78,14 +78,14 @@ bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
          check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0);
 }
 
-void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
+void AddInputRescalings(const ZelkOpInfo_V2_0& info, ArgumentList& args) {
   AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
                RescaleInput(info, 0), args);
   AddRescaling({"src2_offset_32", "src2_multiplier_32", "(uint8_t)src2_shift_32"},
                RescaleInput(info, 1), args);
 }
 
-void AddOutputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args) {
+void AddOutputRescaling(const ZelkOpInfo_V2_0& info, ArgumentList& args) {
   AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"}, RescaleOutput(info),
                args);
 }

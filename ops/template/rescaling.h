@@ -1,7 +1,7 @@
 // How 8-bit operands of different scales come together.
 #pragma once
 
-#include "framework/required_args.h"
+#include "framework/argument.h"
 #include "framework/support_check.h"
 #include "zelk/records.h"
 
@@ -56,7 +56,7 @@ bool NeedsRequantisation(const ZelkOpInfo_V2_0& info);
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
 // The arguments of kernels on the elementwise template.
-void AddInputRescalings(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
-void AddOutputRescaling(const ZelkOpInfo_V2_0& info, RequiredArgs& args);
+void AddInputRescalings(const ZelkOpInfo_V2_0& info, ArgumentList& args);
+void AddOutputRescaling(const ZelkOpInfo_V2_0& info, ArgumentList& args);
 
 }  // namespace brivon::zelk::ops

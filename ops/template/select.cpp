@@ -2,7 +2,6 @@
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "ops/template/elementwise_template.h"
 #include "ops/template/rescaling.h"
 
@@ -47,13 +46,11 @@ bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
 
 class Select : public ElementwiseTemplate {
  public:
-  Select(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ElementwiseTemplate(info, std::move(delegate), "vlxapi_tile_select", IsSupported) {}
+  using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr char kName[] = "vlxapi_tile_select";
+  static constexpr char kLogName[] = "[Halide] Select";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    ZELK_LOG(DEBUG) << "[Halide] Select::IsSupported: opinfo=" << info;
-    reason.clear();
-    SupportCheck check(info, reason);
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     return check.InputCount(3) && check.OutputCount(1) && check.InputRank(0) &&
            check.InputRank(1) && check.InputRank(2) && check.OutputRank(0) &&
            check.InputType(0, kValueTypes) && check.InputType(1, kValueTypes) &&
@@ -77,14 +74,14 @@ class Select : public ElementwiseTemplate {
     if (kQuantised8Bit.Has(value)) {
       buildOptions += " -DDST_" + TypeOptionWord(value);
     } else {
-      ZELK_LOG(DEBUG) << op_info.custom_opname << "::AddExtraFlags: Not support output type";
+      log("<opname>::AddExtraFlags: ", {"Not support output type"});
     }
     if (condition == TensorDataType::Float16 || condition == TensorDataType::Float32) {
       buildOptions += " -DFLOAT_COND ";
     }
   }
 
-  void SetExtraArgs(const MappedTile&, RequiredArgs& args) const override {
+  void SetExtraArgs(const MappedTile&, ArgumentList& args) const override {
     if (!IsRequantised(op_info)) return;
     AddInputRescalings(op_info, args);
     AddOutputRescaling(op_info, args);

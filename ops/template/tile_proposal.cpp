@@ -3,27 +3,19 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/log.h"
-
 namespace brivon::zelk::ops {
 
-void ProposeTiles(const TileProposal& proposal, const char* operator_name, TypeSet types,
-                  const ZelkOpInfo_V2_0& info, bool broadcasts, TileInfo_V2_0& tile_info) {
+void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& inputs,
+                  bool broadcasts, const CallLog& log, TileInfo_V2_0& tile_info) {
   tile_info.type = proposal.plain_when_broadcast && broadcasts ? kPlainTiles : kBasicTiles;
   tile_info.data_format = proposal.data_format;
-  for (const Tensor_V2_0& input : info.inputs) {
-    if (!proposal.cuts_every_axis && !types.Has(input.type)) {
-      ZELK_LOG(FATAL) << "Unspecified prefer size for current model: opinfo=" << info;
-    }
-  }
 
   // A tensor with fewer dimensions has the last of these axes.
   const std::array<int32_t, 4> axes =
       proposal.data_format == kChannelsLast ? std::array{0, 2, 3, 1} : std::array{0, 1, 2, 3};
-  for (size_t i = 0; i < info.inputs.size(); ++i) {
-    Shape_V2_0 basic = info.inputs[i].shape;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    Shape_V2_0 basic = inputs[i].shape;
     const size_t rank = basic.dims.size();
-    if (rank < 1 || rank > 4) ZELK_LOG(FATAL) << "Unsupported input dimension: " << info;
     const size_t missing = 4 - rank;
     if (i == 0) {
       const auto cut = std::find(axes.begin(), axes.end(), proposal.axis) - axes.begin();
@@ -35,8 +27,7 @@ void ProposeTiles(const TileProposal& proposal, const char* operator_name, TypeS
           broadcasts ? 1 : proposal.largest[proposal.aligns_to_first ? d : d + missing];
       basic.dims[d] = static_cast<uint32_t>(std::min(static_cast<int32_t>(basic.dims[d]), largest));
     }
-    ZELK_LOG(DEBUG) << "[Halide] " << operator_name << "::GetTileInfo: Basic Shape of input " << i
-                    << " is " << basic;
+    log({{"Basic Shape of input ", [&] { return TextOf(i, " is ", basic); }}});
     tile_info.basic_tile_shape.push_back(std::move(basic));
   }
 }

@@ -3,8 +3,9 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
-#include "framework/data_type.h"
+#include "framework/call_log.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
@@ -22,9 +23,8 @@ struct TileProposal {
   bool plain_when_broadcast = false;
 };
 
-// Adds the proposal for each input to the operator's tile information. Ends the process for an
-// input of another type or without one to four dimensions.
-void ProposeTiles(const TileProposal& proposal, const char* operator_name, TypeSet types,
-                  const ZelkOpInfo_V2_0& info, bool broadcasts, TileInfo_V2_0& tile_info);
+// Adds the proposal for each input to the operator's tile information.
+void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& inputs,
+                  bool broadcasts, const CallLog& log, TileInfo_V2_0& tile_info);
 
 }  // namespace brivon::zelk::ops

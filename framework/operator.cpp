@@ -1,0 +1,195 @@
+#include "framework/operator.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "framework/description.h"
+#include "framework/tile_geometry.h"
+#include "framework/whole_tile.h"
+
+namespace brivon::zelk::ops {
+namespace {
+
+bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count, const char* name) {
+  for (size_t i = 0; i < count; ++i) {
+    const std::vector<uint32_t>& dims = operands[i].shape.dims;
+    if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
+    ZELK_LOG(ERROR) << name << ": operand " << i << " of the tile job has no size";
+    return false;
+  }
+  return true;
+}
+
+// Hosts ask about dynamic shapes apart from the support check, which may refuse them: such a
+// description is served like one with its present shapes.
+ZelkOpInfo_V2_0 WithPresentShapes(ZelkOpInfo_V2_0 info) {
+  for (auto* tensors : {&info.inputs, &info.outputs}) {
+    for (Tensor_V2_0& tensor : *tensors) {
+      tensor.original_shape = {};
+      tensor.dynamic_pitch = false;
+    }
+  }
+  return info;
+}
+
+}  // namespace
+
+bool OperatorKind::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) const {
+  const CallLog log(log_name, info.custom_opname, "IsSupported");
+  log({{"opinfo=", info}});
+  reason.clear();
+  SupportCheck check(info, reason, log);
+  return is_supported(check, info);
+}
+
+bool OperatorKind::IsActivationSupported(ActivationFunctionType activation) const {
+  const CallLog log(log_name, "", "IsActivationSupported");
+  log("<name>::<method>:", {""});
+  log("", {{"ActivationFunctionType: ", static_cast<int32_t>(activation)}});
+  return is_activation_supported(activation);
+}
+
+Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
+                   const OperatorKind& kind, std::string log_name)
+    : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {}
+
+void Operator::CheckAndPrepare() {
+  is_dynamic_ = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
+  const ZelkOpInfo_V2_0& info = is_dynamic_ ? WithPresentShapes(op_info) : op_info;
+  SupportCheck check(info, refusal_);
+  is_served_ = kind_.is_supported(check, info);
+  if (*is_served_) Prepare();
+}
+
+bool Operator::IsServed() {
+  if (!is_served_) CheckAndPrepare();
+  if (*is_served_) return true;
+  ZELK_LOG(ERROR) << name() << ": no kernel serves the operator: " << refusal_;
+  return false;
+}
+
+bool Operator::Enter(const char* method) {
+  log = CallLog(log_name_, op_info.custom_opname, method);
+  log("<name>::<method>:", {""});
+  return IsServed();
+}
+
+void Operator::Initialize() {
+  log = CallLog(log_name_, op_info.custom_opname, "Initialize");
+  log({{"opinfo=", op_info}});
+  kernels_.Clear();
+  constant_count_ = 0;
+  missing_constant_ = nullptr;
+  CheckAndPrepare();
+}
+
+FusionInfo_V2_0& Operator::GetFusionInfo() {
+  Enter("GetFusionInfo");
+  return fusion_info;
+}
+
+TileInfo_V2_0& Operator::GetTileInfo() {
+  if (Enter("GetTileInfo")) ProposeTiles();
+  return tile_info;
+}
+
+std::vector<Shape_V2_0> Operator::GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
+  std::vector<Shape_V2_0> pitches = shapes;
+  if (Enter("GetInputShapePreferPitch")) PadInputs(pitches);
+  return pitches;
+}
+
+std::vector<ShapeOffset> Operator::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
+  if (!Enter("GetOutputShapeOffset")) return {};
+  return OutputTiles(inputs);
+}
+
+std::vector<Shape_V2_0> Operator::GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
+  std::vector<Shape_V2_0> pitches = shapes;
+  if (Enter("GetOutputShapePreferPitch")) PadOutputs(pitches);
+  return pitches;
+}
+
+bool Operator::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
+  if (!Enter("RequestInternalMemory")) return false;
+  for (const Shape_V2_0& shape : shapes) log("    ", {{"<Input Shape> ", shape}});
+  return ReserveMemory(shapes);
+}
+
+bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
+                          BatchEvents* events, const TileJob_V2_0& job) {
+  const CallLog call_log(log_name_, op_info.custom_opname, "GenKernels");
+  log = call_log;
+  log({{"[", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
+  if (!IsServed()) return false;
+  const size_t inputs = InputCount(), outputs = op_info.outputs.size();
+  if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
+    ZELK_LOG(ERROR) << name() << "::GenKernels: the host gave no memory for " << missing_constant_;
+    return false;
+  }
+  if (!HasOperandCount(job, inputs, outputs, name())) return false;
+  const std::optional<TileJob_V2_0> completed =
+      MakeWhole(job, op_info, op_info.inputs.size() + constant_count_);
+  const TileJob_V2_0& whole = completed ? *completed : job;
+  const bool have_sizes =
+      is_dynamic_ || (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
+                      HaveSizes(whole.outputs, outputs, name()));
+  return have_sizes && Generate({whole, {clinfo, waitEvents, events}, call_log, *this});
+}
+
+std::vector<ShapeOffset> Operator::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
+  if (!Enter("GetInputShapeOffset")) return {};
+  return ZelkOpBase::GetInputShapeOffset(outputs);
+}
+
+void Operator::ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis) {
+  tile_info.type = kBasicTiles;
+  tile_info.data_format = kChannelsLast;
+  tile_info.tile_axis = axis;
+  for (size_t i = 0; i < tiles.size(); ++i) {
+    log({{"Basic Shape of input ", [&] { return TextOf(i, " is ", tiles[i]); }}});
+    tile_info.basic_tile_shape.push_back(std::move(tiles[i]));
+  }
+}
+
+bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
+                       MemoryType type, bool lasts_across_layers) {
+  if (!std::in_range<int32_t>(size)) {
+    ZELK_LOG(ERROR) << name() << "::RequestInternalMemory: " << memory_name << " is too large";
+    return false;
+  }
+  handle = RequestMemory(static_cast<int32_t>(size), type, 0, lasts_across_layers, memory_name);
+  return true;
+}
+
+void Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
+  ++constant_count_;
+  HostMemoryInterface* memory = MemoryInterface();
+  void* constant = memory == nullptr
+                       ? nullptr
+                       : memory->AddProprietaryConstTensor(
+                             mem_delegate->layer_id, static_cast<int32_t>(size), constant_name);
+  if (constant != nullptr) {
+    std::memcpy(constant, contents, size);
+    return;
+  }
+  ZELK_LOG(INFO) << name() << "::Initialize: Got nullptr from AddProprietaryConstTensor().";
+  missing_constant_ = constant_name;
+}
+
+MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
+  return MappedMemory(op.GetMemoryObject(operand, ElementSize(type)));
+}
+
+MappedMemory Tile::Map(uint64_t handle, uint64_t byte_offset) const {
+  return MappedMemory(op.MemoryInterface(), handle, byte_offset);
+}
+
+std::string Tile::JobName(const std::string& work) const { return op.GetJobName(work, job); }
+
+bool Tile::Launch(const KernelLaunch& launch) const {
+  return ops::Launch(launch, target, op.kernels_, op.name(), log);
+}
+
+}  // namespace brivon::zelk::ops

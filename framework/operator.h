@@ -1,0 +1,167 @@
+// The frame of every operator. A host calls an operator in any order and as often as it likes, with
+// descriptions that no kernel serves and with tiles that leave out what goes without saying. The
+// frame answers these calls, and asks the operator for what is particular to it:
+//
+//   class Example : public Operator {
+//    public:
+//     using Operator::Operator;
+//     static constexpr char kName[] = "[VLX NN] Example";  // messages begin with it
+//     static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) { ... }
+//
+//    private:
+//     void Prepare() override { ... }
+//     void ProposeTiles() override { ... }
+//     bool Generate(const Tile& tile) override { ... }
+//   };
+//
+//   static const ZelkOpRegistry<Example> registry(BuiltinOperator::EXAMPLE);
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "framework/call_log.h"
+#include "framework/kernel_launch.h"
+#include "framework/mapped_memory.h"
+#include "framework/support_check.h"
+#include "zelk/op_base.h"
+
+namespace brivon::zelk::ops {
+
+// What the frame knows of an operator without having one. The registration makes it.
+struct OperatorKind {
+  const char* name;      // ERROR lines begin with it
+  const char* log_name;  // and DEBUG lines with this
+  bool (*is_supported)(SupportCheck& check, const ZelkOpInfo_V2_0& info);
+  bool (*is_activation_supported)(ActivationFunctionType activation);
+  bool (*is_dynamic_shape_supported)(const ZelkOpInfo_V2_0& info);
+
+  // The host's questions.
+  bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) const;
+  bool IsActivationSupported(ActivationFunctionType activation) const;
+};
+
+class Operator;
+
+// A tile to generate. It has every operand that the operator reads, each with a size, unless that
+// is dynamic, a pitch and offsets.
+struct Tile {
+  const TileJob_V2_0& job;
+  LaunchTarget target;
+  const CallLog& log;
+  Operator& op;
+
+  const cl::Device& device() const { return target.clinfo.device; }
+
+  // The memory of an operand from its start on, or from where the tile begins.
+  MappedMemory Map(const TileTensorInfo_V2_0& operand) const { return Map(operand.memhdl); }
+  MappedMemory MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const;
+  // The same for memory that only has a handle, as the operator's own.
+  MappedMemory Map(uint64_t handle, uint64_t byte_offset = 0) const;
+
+  // "pow_L3_Q0" for "Pow", with the numbers of layer and tile. For a name that keeps its capitals,
+  // put it in front of that of "".
+  std::string JobName(const std::string& work) const;
+  // False, after an ERROR line, when nothing was launched.
+  bool Launch(const KernelLaunch& launch) const;
+  // The same tile for one of several launches, which wait for each other.
+  Tile With(const BatchEvents& waits, BatchEvents& events) const {
+    return {job, {target.clinfo, &waits, &events}, log, op};
+  }
+
+  // Says in an ERROR line why the tile can't be generated, and answers false.
+  template <class... Pieces>
+  bool Refuse(const Pieces&... pieces) const;
+};
+
+class Operator : public ZelkOpBase {
+ public:
+  Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind)
+      : Operator(info, std::move(delegate), kind, kind.log_name) {}
+
+  // For operators that go by another name in DEBUG lines.
+  static constexpr const char* kLogName = nullptr;
+
+  void Initialize() final;
+  FusionInfo_V2_0& GetFusionInfo() final;
+  TileInfo_V2_0& GetTileInfo() final;
+  std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;
+  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) final;
+  std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;
+  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) final;
+  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
+                  const TileJob_V2_0& job) final;
+  std::vector<ShapeOffset> GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) final;
+
+ protected:
+  // For operators that have a name of their own in the DEBUG lines of their calls.
+  Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind,
+           std::string log_name);
+
+  // An operator's own part. All of it is only called for a description that the support check
+  // admits.
+
+  // Comes first, and again whenever the host initialises the operator: reads the description, sets
+  // fusion_info and adds constants.
+  virtual void Prepare() {}
+  // Adds the operator's proposal to tile_info.
+  virtual void ProposeTiles() {}
+  // The storage that operands need, which is their shape unless an operator adds to it.
+  virtual void PadInputs(std::vector<Shape_V2_0>& /*pitches*/) const {}
+  virtual void PadOutputs(std::vector<Shape_V2_0>& /*pitches*/) const {}
+  // The output tiles that these input tiles make.
+  virtual std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) {
+    return ZelkOpBase::GetOutputShapeOffset(inputs);
+  }
+  // Requests the internal memory for tiles of these inputs.
+  virtual bool ReserveMemory(const std::vector<Shape_V2_0>& /*inputs*/) { return true; }
+  // How many inputs the operator reads from a tile: those of the description, then its own
+  // constants.
+  virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
+  // Appends the work of a tile to the host's batch.
+  virtual bool Generate(const Tile& tile) = 0;
+
+  // What these parts call.
+
+  const OperatorKind& kind() const { return kind_; }
+  const char* name() const { return kind_.name; }
+  // The DEBUG lines of the host's present call.
+  CallLog log;
+
+  // Proposes these tiles, one for each input. The host cuts along the axis, any if there is none.
+  void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis = -1);
+  // Device memory of the operator's own. False, after an ERROR line, for more than 31 bits can
+  // count.
+  bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
+               MemoryType type = kL1Memory, bool lasts_across_layers = true);
+  // A constant that the host hands to every tile behind the inputs of the description. Without room
+  // for it, no tile is generated that reads it.
+  void AddConstant(const char* constant_name, const void* contents, size_t size);
+
+ private:
+  friend struct Tile;
+
+  // Whether to go on with a host's call, which the log shows.
+  bool Enter(const char* method);
+  // Whether the support check admits the description; an ERROR line says why not.
+  bool IsServed();
+  void CheckAndPrepare();
+
+  const OperatorKind& kind_;
+  const std::string log_name_;
+  std::optional<bool> is_served_;  // unknown before the first call
+  bool is_dynamic_ = false;        // then kernels may read sizes that the host doesn't know yet
+  std::string refusal_;
+  size_t constant_count_ = 0;
+  const char* missing_constant_ = nullptr;
+  KernelCache kernels_;
+};
+
+template <class... Pieces>
+bool Tile::Refuse(const Pieces&... pieces) const {
+  ZELK_LOG(ERROR) << op.name() << "::GenKernels: " << TextOf(pieces...);
+  return false;
+}
+
+}  // namespace brivon::zelk::ops

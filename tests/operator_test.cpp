@@ -1,0 +1,112 @@
+// The frame of operators, around one of the test's own: hosts may call it in any order.
+#include "framework/operator.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/kept_log.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+class Probe : public Operator {
+ public:
+  using Operator::Operator;
+
+  int prepared = 0;
+  TileJob_V2_0 generated;
+
+ private:
+  void Prepare() override { ++prepared; }
+  void ProposeTiles() override { ProposeBasicTiles({op_info.inputs[0].shape}); }
+  bool Generate(const Tile& tile) override {
+    EXPECT_GE(prepared, 1);
+    generated = tile.job;
+    return true;
+  }
+};
+
+constexpr OperatorKind kKind{
+    .name = "Probe",
+    .log_name = "Probe",
+    .is_supported = [](SupportCheck& check, const ZelkOpInfo_V2_0&) { return check.InputCount(1); },
+    .is_activation_supported = Operator::IsActivationSupported,
+    .is_dynamic_shape_supported = Operator::IsDynamicShapeSupported};
+
+ZelkOpInfo_V2_0 Description(size_t inputs) {
+  ZelkOpInfo_V2_0 info;
+  info.inputs.resize(inputs);
+  info.outputs.resize(1);
+  for (Tensor_V2_0& input : info.inputs) input.shape.dims = {4, 8};
+  return info;
+}
+
+TileJob_V2_0 Job() {
+  TileJob_V2_0 job;
+  job.inputs.resize(1);
+  job.outputs.resize(1);
+  job.inputs[0].shape.dims = job.outputs[0].shape.dims = {2, 8};
+  return job;
+}
+
+TEST(OperatorTest, IsPreparedWhateverTheHostCallsFirst) {
+  for (const int initialised : {0, 1, 2}) {
+    Probe probe(Description(1), {nullptr, nullptr}, kKind);
+    for (int i = 0; i < initialised; ++i) probe.Initialize();
+    EXPECT_TRUE(probe.GenKernels({}, nullptr, nullptr, Job()));
+    EXPECT_EQ(probe.GetTileInfo().basic_tile_shape.size(), 1u);
+    EXPECT_EQ(probe.prepared, std::max(initialised, 1));
+  }
+}
+
+TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  job.outputs[0].pitch.dims = {16};
+  job.outputs[0].offset.offsets = {3};
+  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+  using Values = std::vector<uint32_t>;
+  EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{2, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
+  EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{2, 16}));
+  EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{0, 3}));
+}
+
+TEST(OperatorTest, NeitherOuterOnesNorFurtherInputsAreInTheWay) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  job.inputs[0].shape.dims = {1, 2, 8};
+  job.inputs[0].pitch.dims = {1, 4, 8};
+  job.inputs.resize(2);  // the second without a size
+  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+  using Values = std::vector<uint32_t>;
+  ASSERT_EQ(probe.generated.inputs.size(), 1u);
+  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{2, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{4, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
+}
+
+TEST(OperatorTest, NobodyPlansOrGeneratesWhatIsNotServed) {
+  Probe probe(Description(2), {nullptr, nullptr}, kKind);
+  KeptLog log(4);
+  EXPECT_TRUE(probe.GetTileInfo().basic_tile_shape.empty());
+  const std::string refusal =
+      "ERROR: Probe: no kernel serves the operator: Input number(2) is not supported!\n";
+  EXPECT_EQ(log.Take(), refusal);
+  EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, Job()));
+  EXPECT_EQ(log.Take(), refusal);
+  EXPECT_EQ(probe.prepared, 0);
+}
+
+TEST(OperatorTest, TilesWithoutOperandsOrSizesAreRefused) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  KeptLog log(4);
+  EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, {}));
+  EXPECT_EQ(log.Take(), "ERROR: Probe: the tile job has 0 inputs and 0 outputs, not 1 and 1\n");
+  TileJob_V2_0 job = Job();
+  job.inputs[0].shape.dims = {kDynamicDimension, 8};
+  EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, job));
+  EXPECT_EQ(log.Take(), "ERROR: Probe: operand 0 of the tile job has no size\n");
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
