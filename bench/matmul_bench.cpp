@@ -8,7 +8,6 @@
 #include <map>
 
 #include "framework/kernel_launch.h"
-#include "framework/old_launch.h"
 #include "tests/open_device.h"
 #include "zelk/op_api_v2.h"
 
@@ -92,8 +91,9 @@ Product::Product() : clinfo_(test::OpenDevice()) {
   job_buffer_ = serializer_.SerializeTileJob(job);
   shapes_buffer_ = serializer_.SerializeShapes({matrix.shape, matrix.shape});
   AppendThroughLibrary();
-  kernel_ =
-      CreateKernelFrom(ZELK_PROGRAM(::batch_matmul_i8_native_bin), clinfo_, "batch_matmul").kernel;
+  kernel_ = KernelCache()
+                .FindOrCreate("batch_matmul_i8_native_bin", "batch_matmul", clinfo_)
+                .kernel.kernel;
 }
 
 uint64_t Product::AllocateMemory(uint32_t, int32_t size, std::pair<int32_t, int32_t>, MemoryType,

@@ -140,7 +140,7 @@ void Tile::ReadLaunch() {
   work_.local = ReadSizes(text, work_.dimensions);
   std::getline(text >> std::ws, job_name_);
   job_name_ = job_name_.substr(1, job_name_.rfind('"') - 1);
-  kernel_ = CreateKernelFrom(FindProgram(program), clinfo_, kernel).kernel;
+  kernel_ = KernelCache().FindOrCreate(program, kernel, clinfo_).kernel.kernel;
 
   std::string arguments;
   std::getline(text, arguments);

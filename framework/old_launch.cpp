@@ -1,6 +1,7 @@
 #include "framework/old_launch.h"
 
 #include "framework/log.h"
+#include "framework/tile_position.h"
 #include "zelk/kernel_creation.h"
 
 namespace brivon::zelk::ops {
@@ -106,6 +107,42 @@ bool TileLaunch::Append(const WorkSize& work, const std::string& job_name, const
 int TileLaunch::TryAppend(const WorkSize& work, const std::string& job_name) {
   return AppendLaunch(target_.clinfo, kernel_.kernel, work, target_.wait_events, target_.events,
                       job_name);
+}
+
+void LogTilePosition(const TileJob_V2_0& job, std::string_view name) {
+  ZELK_LOG(DEBUG) << name << "::GenKernels: [" << TileIndex(job) << "/" << TileCount(job) << "]";
+}
+
+bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs,
+                     std::string_view name) {
+  if (job.inputs.size() >= inputs && job.outputs.size() >= outputs) return true;
+  ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
+                  << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+  return false;
+}
+
+bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name) {
+  const std::vector<uint32_t>& dims = operand.shape.dims;
+  const bool has_size = std::find(dims.begin(), dims.end(), kDynamicDimension) == dims.end();
+  if (has_size && operand.pitch.dims.size() >= dims.size()) return true;
+  ZELK_LOG(ERROR) << name << ": the tile job has an operand without a "
+                  << (has_size ? "pitch" : "size") << " for each dimension";
+  return false;
+}
+
+bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name) {
+  const auto has_extents = [name](const auto& operand) { return HasExtents(operand, name); };
+  return HasOperandCount(job, inputs, outputs, name) &&
+         std::all_of(job.inputs.begin(), job.inputs.end(), has_extents) &&
+         std::all_of(job.outputs.begin(), job.outputs.end(), has_extents);
+}
+
+bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs,
+                 std::string_view name) {
+  if (info.inputs.size() >= inputs && info.outputs.size() >= outputs) return true;
+  ZELK_LOG(ERROR) << name << ": the description has " << info.inputs.size() << " inputs and "
+                  << info.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+  return false;
 }
 
 }  // namespace brivon::zelk::ops

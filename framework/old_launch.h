@@ -186,4 +186,18 @@ class TileLaunch {
   bool is_new_;
 };
 
+// Both as the DEBUG lines at the start of a tile.
+void LogTilePosition(const TileJob_V2_0& job, std::string_view name);
+
+// Whether the job has the operands that an operator reads, each with a size and a pitch for every
+// dimension; an ERROR line in the operator's name says what is missing.
+bool HasOperands(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+
+// Its two parts, for operators that don't read the extents of every operand.
+bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, std::string_view name);
+bool HasExtents(const TileTensorInfo_V2_0& operand, std::string_view name);
+
+// Whether a description has the tensors that an operator reads, with an ERROR line if not.
+bool HasOperands(const ZelkOpInfo_V2_0& info, size_t inputs, size_t outputs, std::string_view name);
+
 }  // namespace brivon::zelk::ops

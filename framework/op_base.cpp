@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "framework/custom_options.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_position.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -5,11 +5,18 @@
 #include <utility>
 
 #include "framework/description.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_position.h"
 #include "framework/whole_tile.h"
 
 namespace brivon::zelk::ops {
 namespace {
+
+bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, const char* name) {
+  if (job.inputs.size() >= inputs && job.outputs.size() >= outputs) return true;
+  ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
+                  << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
+  return false;
+}
 
 bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count, const char* name) {
   for (size_t i = 0; i < count; ++i) {

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "framework/broadcast.h"
+#include "framework/extents.h"
 #include "framework/quantisation.h"
-#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 

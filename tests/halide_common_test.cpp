@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "framework/extents.h"
 #include "platform/android_log.h"
 #include "tests/host.h"
 

@@ -4,12 +4,15 @@
 #include <cmath>
 
 #include "framework/kernel_args.h"
+#include "framework/kernel_extents.h"
 #include "framework/kernel_launch.h"
+#include "framework/merged_tile.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
+#include "framework/tile_rules.h"
 #include "ops/activation/elementwise_tile.h"
 #include "ops/template/halide_common.h"
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "framework/tile_geometry.h"
+#include "framework/kernel_extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -10,7 +10,7 @@
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_position.h"
 #include "zelk/kernel_creation.h"
 
 namespace brivon::zelk::ops {

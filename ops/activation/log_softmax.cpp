@@ -3,7 +3,7 @@
 #include "framework/kernel_launch.h"
 #include "framework/old_launch.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/activation/softmax_common.h"
 
 namespace brivon::zelk::ops {

@@ -1,5 +1,9 @@
 // Every element raised to one exponent, which stays on the device.
+#include "framework/kernel_extents.h"
+#include "framework/merged_tile.h"
 #include "framework/registration.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 #include "ops/activation/elementwise_tile.h"
 
 namespace brivon::zelk::ops {

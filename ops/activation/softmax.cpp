@@ -6,7 +6,7 @@
 #include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/activation/softmax_common.h"
 
 namespace brivon::zelk::ops {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 
 namespace brivon::zelk::ops {
 namespace {

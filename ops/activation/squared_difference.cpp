@@ -1,9 +1,13 @@
 // (input 0 - input 1) squared, element by element.
 #include <algorithm>
 
+#include "framework/kernel_extents.h"
+#include "framework/merged_tile.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 #include "ops/activation/elementwise_tile.h"
 #include "ops/template/halide_common.h"
 

@@ -4,7 +4,7 @@
 
 #include "framework/option_text.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {

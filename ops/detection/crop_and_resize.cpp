@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "framework/custom_options.h"
+#include "framework/extents.h"
 #include "framework/kernel_launch.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
@@ -9,7 +10,8 @@
 #include "framework/required_args.h"
 #include "framework/served_operator.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -8,7 +8,7 @@
 #include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/detection/detection_options.h"
 #include "ops/detection/detection_stages.h"
 
@@ -212,7 +212,10 @@ bool DetectionPostprocess::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents
                                       BatchEvents* events, const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
   // The kernels are told how many boxes and detections there are, but nothing about the tile.
-  if (!IsInitialized() || !HasWholeOperands(job, op_info, kName)) return false;
+  if (!IsInitialized() || !HasOperands(job, op_info.inputs.size(), 4, kName) ||
+      !HasWholeOperands(job, op_info, kName)) {
+    return false;
+  }
   const WorkSize work = AllComputeUnits(clinfo.device);
   const size_t work_items = work.global[0];
   if (work_items == 0) {

@@ -4,8 +4,9 @@
 #include <utility>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {

@@ -6,13 +6,15 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
 #include "framework/served_operator.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {

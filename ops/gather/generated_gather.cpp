@@ -2,8 +2,8 @@
 // place of the axis.
 #include <string>
 
+#include "framework/extents.h"
 #include "framework/quantisation.h"
-#include "framework/tile_geometry.h"
 #include "ops/gather/gather.h"
 #include "ops/template/generated_arguments.h"
 #include "ops/template/rescaling.h"

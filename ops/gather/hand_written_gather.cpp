@@ -5,8 +5,11 @@
 #include <string>
 
 #include "framework/description.h"
+#include "framework/extents.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 #include "ops/gather/gather.h"
 
 namespace brivon::zelk::ops {

@@ -1,5 +1,7 @@
 // The opposite of each truth value.
+#include "framework/extents.h"
 #include "framework/registration.h"
+#include "framework/tile_rules.h"
 #include "ops/logical/logical_operator.h"
 #include "ops/template/halide_common.h"
 

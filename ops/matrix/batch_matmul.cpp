@@ -9,11 +9,12 @@
 #include <utility>
 
 #include "framework/description.h"
+#include "framework/extents.h"
+#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
 #include "ops/matrix/batch_matmul_copies.h"
 #include "ops/matrix/batch_matmul_launches.h"
 #include "ops/template/halide_common.h"

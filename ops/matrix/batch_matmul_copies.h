@@ -6,8 +6,8 @@
 
 #include <string>
 
+#include "framework/extents.h"
 #include "framework/mapped_memory.h"
-#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "framework/extents.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 

@@ -7,13 +7,14 @@
 #include <string_view>
 #include <utility>
 
+#include "framework/extents.h"
 #include "framework/kernel_launch.h"
 #include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/served_operator.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
@@ -274,7 +275,10 @@ DeviceProgram ChooseProgram(const Operands& operands) {
 bool LSTM::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
                       const TileJob_V2_0& job) {
   LogTilePosition(job, kName);
-  if (!IsServed() || !HasWholeOperands(job, op_info, kName)) return false;
+  if (!IsServed() || !HasOperands(job, kInputs, kOutputs, kName) ||
+      !HasWholeOperands(job, op_info, kName)) {
+    return false;
+  }
   const MappedMemory gates(MemoryInterface(), gates_);
   const MappedMemory joined_inputs(MemoryInterface(), joined_inputs_);
   Operands operands;

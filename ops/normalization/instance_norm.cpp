@@ -3,8 +3,8 @@
 #include <string>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
 #include "ops/normalization/affine_norm.h"
 
 namespace brivon::zelk::ops {

@@ -6,9 +6,10 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/template/generated_arguments.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/tile_proposal.h"

@@ -6,7 +6,9 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/registration.h"
+#include "framework/tile_rules.h"
 #include "ops/rearrangement/shuffled_tile.h"
 
 namespace brivon::zelk::ops {

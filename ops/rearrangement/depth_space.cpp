@@ -5,6 +5,8 @@
 
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
+#include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/old_launch.h"
-#include "framework/tile_geometry.h"
 #include "ops/rearrangement/pixel_blocks.h"
 
 namespace brivon::zelk::ops {

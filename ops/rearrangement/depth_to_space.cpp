@@ -1,4 +1,5 @@
 // The channels of each pixel, spread over a square block of pixels.
+#include "framework/extents.h"
 #include "framework/registration.h"
 #include "ops/rearrangement/depth_space.h"
 

@@ -2,7 +2,9 @@
 
 #include <span>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
+#include "framework/old_launch.h"
+#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 namespace {

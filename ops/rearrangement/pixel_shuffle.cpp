@@ -4,11 +4,12 @@
 #include <optional>
 
 #include "framework/custom_options.h"
+#include "framework/extents.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/rearrangement/pixel_blocks.h"
 
 namespace brivon::zelk::ops {

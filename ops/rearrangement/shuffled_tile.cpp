@@ -5,6 +5,7 @@
 
 #include "framework/log.h"
 #include "framework/option_text.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {

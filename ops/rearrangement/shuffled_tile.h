@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "framework/extents.h"
 #include "framework/operator.h"
-#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 

@@ -2,10 +2,11 @@
 #include <algorithm>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/old_launch.h"
 #include "framework/registration.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_storage.h"
 #include "ops/reduction/reducing_operator.h"
 
 namespace brivon::zelk::ops {

@@ -2,9 +2,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "framework/extents.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reducing_operator.h"
 #include "ops/template/generated_arguments.h"

@@ -3,10 +3,11 @@
 #include <limits>
 #include <optional>
 
+#include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reducing_operator.h"
 #include "ops/template/rescaling.h"

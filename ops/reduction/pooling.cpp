@@ -4,7 +4,7 @@
 #include <cmath>
 #include <tuple>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 #include "ops/reduction/reducing_operator.h"
 
 namespace brivon::zelk::ops {

@@ -6,10 +6,13 @@
 #include <string_view>
 #include <utility>
 
+#include "framework/kernel_extents.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
+#include "framework/tile_position.h"
+#include "framework/tile_rules.h"
 #include "ops/reduction/reduced_axes.h"
 #include "ops/reduction/reducing_operator.h"
 #include "ops/template/rescaling.h"

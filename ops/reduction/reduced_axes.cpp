@@ -5,6 +5,7 @@
 #include <span>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 
 namespace brivon::zelk::ops {
 namespace {

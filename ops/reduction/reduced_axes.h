@@ -8,8 +8,9 @@
 #include <optional>
 #include <string_view>
 
+#include "framework/kernel_extents.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 

@@ -2,8 +2,10 @@
 
 #include <utility>
 
+#include "framework/extents.h"
 #include "framework/log.h"
-#include "framework/tile_geometry.h"
+#include "framework/old_launch.h"
+#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 

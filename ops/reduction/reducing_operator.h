@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "framework/served_operator.h"
+#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 

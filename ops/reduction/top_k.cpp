@@ -5,13 +5,14 @@
 #include <optional>
 
 #include "framework/custom_options.h"
+#include "framework/extents.h"
+#include "framework/kernel_extents.h"
 #include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/required_args.h"
 #include "framework/support_check.h"
-#include "framework/tile_geometry.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {

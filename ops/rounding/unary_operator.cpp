@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "framework/description.h"
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
+#include "framework/tile_rules.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {

@@ -2,8 +2,9 @@
 // the start of the other.
 #include <algorithm>
 
+#include "framework/extents.h"
 #include "framework/registration.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_storage.h"
 #include "ops/slicing/copying_operator.h"
 #include "runtime/buffer_copy.h"
 

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "framework/description.h"
+#include "framework/extents.h"
 #include "framework/old_launch.h"
-#include "framework/tile_geometry.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -1,7 +1,8 @@
 // Kernel generation of the operators with two inputs.
 #include <algorithm>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
+#include "framework/tile_rules.h"
 #include "ops/template/binary_operator.h"
 #include "ops/template/halide_common.h"
 

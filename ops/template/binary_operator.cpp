@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "framework/custom_options.h"
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {

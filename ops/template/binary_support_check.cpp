@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 

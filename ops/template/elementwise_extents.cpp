@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "framework/data_type.h"
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
+#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -3,7 +3,8 @@
 #include <utility>
 
 #include "framework/option_text.h"
-#include "framework/tile_geometry.h"
+#include "framework/tile_position.h"
+#include "framework/tile_rules.h"
 #include "ops/template/elementwise_extents.h"
 #include "ops/template/elementwise_template.h"
 

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/tile_geometry.h"
+#include "framework/broadcast.h"
+#include "framework/extents.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -9,7 +9,7 @@
 #include <span>
 #include <utility>
 
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 #include "ops/template/generated_kernel.h"
 #include "ops/template/rescaling.h"
 

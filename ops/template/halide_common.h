@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "framework/call_log.h"
-#include "framework/tile_geometry.h"
+#include "framework/extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,4 +1,4 @@
-#include "ops/template/comparison.h"
+#include "ops/comparison/elementwise_comparison.h"
 
 #include "framework/option_text.h"
 #include "framework/quantisation.h"

@@ -1,6 +1,9 @@
-#include "framework/tile_geometry.h"
-
 #include <gtest/gtest.h>
+
+#include "framework/broadcast.h"
+#include "framework/kernel_extents.h"
+#include "framework/merged_tile.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -1,6 +1,6 @@
 // Whether input 0 is larger than input 1, element by element.
 #include "framework/registration.h"
-#include "ops/template/comparison.h"
+#include "ops/comparison/elementwise_comparison.h"
 
 namespace brivon::zelk::ops {
 
