@@ -44,9 +44,11 @@ inline ZelkOpInfo_V2_0 DescribeDetection(DetectionPostprocessingOptions& options
 }
 
 // The custom operator has boxes first, and the scores it writes third.
-inline ZelkOpInfo_V2_0 DescribeCustomDetection(const char* json = kDetectionJson) {
+inline ZelkOpInfo_V2_0 DescribeCustomDetection(const char* json = kDetectionJson,
+                                               const DetectionSizes& n = {},
+                                               TensorDataType type = TensorDataType::Float32) {
   DetectionPostprocessingOptions unused;
-  const ZelkOpInfo_V2_0 own = DescribeDetection(unused);
+  const ZelkOpInfo_V2_0 own = DescribeDetection(unused, n, type);
   return DescribeCustom("TFLite_Detection_PostProcess",
                         {own.inputs[1], own.inputs[0], own.inputs[2]},
                         {own.outputs[1], own.outputs[2], own.outputs[0], own.outputs[3]}, json);

@@ -1,0 +1,94 @@
+// What the library plans it also generates: hosts take its answers at their word.
+#include "tests/random_networks.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <set>
+#include <sstream>
+
+#include "zelk/op_api.h"
+
+namespace brivon::zelk::ops::test {
+namespace {
+
+constexpr uint32_t kSeeds = 150;  // enough to meet every known refusal
+
+// Where it doesn't. An entry goes when that is mended; until then some network has to meet it.
+struct KnownRefusal {
+  const char* complaint;
+  std::set<std::string> operators;
+  bool NetworkOptions::*avoided_by = nullptr;  // for what no test could go on after
+};
+const KnownRefusal kKnownRefusals[] = {
+    // Asked for the input tiles of an output tile, it answers with that tile.
+    {"no tiles:",
+     {"ARG_MAX", "ARG_MIN", "AVERAGE_POOL_2D", "MAX_POOL_2D", "REDUCE_MIN", "REDUCE_MAX",
+      "REDUCE_ANY", "SUM", "MEAN", "GATHER", "DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE",
+      "SPACE_TO_DEPTH", "custom_SpaceToDepth", "custom_VLXEXT_PIXEL_SHUFFLE",
+      "custom_VLXEXT_PIXEL_UNSHUFFLE"}},
+    // The same cuts gamma and beta, but tiles read them from where they stand in the whole.
+    {"an operator asked for memory outside its operand",
+     {"INSTANCE_NORM"},
+     &NetworkOptions::cuts_outputs},
+    // Kernels aren't told enough about a tile inside the memory of its tensor.
+    {"no kernel reaches across a pitch",
+     {"DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE", "SPACE_TO_DEPTH", "custom_SpaceToDepth",
+      "custom_VLXEXT_PIXEL_SHUFFLE", "custom_VLXEXT_PIXEL_UNSHUFFLE"}},
+    {"no kernel searches a tile", {"ARG_MAX", "ARG_MIN"}},
+    {"no kernel normalises a tile", {"LAYER_NORM"}},
+    {"no kernel reads rows of", {"INSTANCE_NORM"}},
+    {"the kernel takes one row from the start of its memory", {"CEIL", "custom_CEIL"}},
+    {"tensor cannot be reshaped to 1D",
+     {"LOG", "custom_nn_Log", "ROUND", "custom_ROUND"},
+     &NetworkOptions::shares_memory},
+};
+
+class RandomNetworksTest : public testing::TestWithParam<RandomOperator> {};
+
+TEST_P(RandomNetworksTest, GenerateWhatTheyPlan) {
+  const std::string& name = GetParam().name;
+  NetworkOptions options{.shows_complaints = true};
+  std::vector<const char*> expected;
+  for (const KnownRefusal& refusal : kKnownRefusals) {
+    if (refusal.operators.count(name) == 0) continue;
+    if (refusal.avoided_by != nullptr) {
+      options.*refusal.avoided_by = false;
+    } else {
+      expected.push_back(refusal.complaint);
+    }
+  }
+  std::set<const char*> met;
+  size_t tiles = 0;
+  for (uint32_t seed = 0; seed < kSeeds; ++seed) {
+    std::ostringstream transcript;
+    const NetworkResult result = RunRandomNetwork(GetParam(), seed, transcript, options);
+    tiles += result.tiles;
+    for (const std::string& complaint : result.complaints) {
+      const auto known = std::find_if(expected.begin(), expected.end(), [&](const char* text) {
+        return complaint.find(text) != std::string::npos;
+      });
+      if (known == expected.end()) {
+        ADD_FAILURE() << transcript.str();
+      } else {
+        met.insert(*known);
+      }
+    }
+  }
+  EXPECT_EQ(tiles > 0, name != "custom_VLX_TopK");  // which no program serves
+  EXPECT_THAT(met, testing::UnorderedElementsAreArray(expected)) << "an entry may go";
+}
+
+INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperators()),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(RandomOperatorsTest, NoRegistrationIsLeftOut) {
+  std::vector<std::tuple<int, std::string, std::string>> list;
+  GetZelkOpList(&list);
+  constexpr size_t kProbes = 3;  // that other tests register
+  EXPECT_EQ(list.size(), RandomOperators().size() + kProbes);
+}
+
+}  // namespace
+}  // namespace brivon::zelk::ops::test
