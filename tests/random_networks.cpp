@@ -57,6 +57,16 @@ std::string Text(const std::vector<Operand>& operands) {
   return text;
 }
 
+// What stands behind a text in the lines of a log that have it.
+std::vector<std::string> Find(const std::string& log, const std::string& text) {
+  std::vector<std::string> found;
+  for (size_t at = 0; (at = log.find(text, at)) != log.npos;) {
+    at += text.size();
+    found.push_back(log.substr(at, log.find('\n', at) - at));
+  }
+  return found;
+}
+
 Tiles Whole(const Tensors& tensors) {
   Tiles tiles;
   for (const Tensor_V2_0& tensor : tensors) {
@@ -346,16 +356,18 @@ TileJob_V2_0 Compiler::MakeJob(const PlannedTile& planned) {
 
 void Compiler::Generate(const TileJob_V2_0& job) {
   if (random_.OneIn(2)) host_.wait_events = host_.events;
-  const std::string appended = host_.Generate(job), errors = log_.Take();
+  const std::string appended = host_.Generate(job);
+  std::string errors = log_.Take();
+  if (options_.logs_everything) {
+    const std::vector<std::string> missing = Find(errors, ": there is no program ");
+    result_.missing_programs.insert(result_.missing_programs.end(), missing.begin(), missing.end());
+    errors.clear();
+  }
   transcript_ << appended << (appended.ends_with("\n") ? "" : "\n") << host_.events.size()
               << " events\n";
   ++result_.tiles;
-  // Operators may lack programs for operands that lie apart, or in the second level.
-  const bool needs_program = kinds_ != std::vector{kL2} && kinds_.size() == 1 && host_.placed.empty();
   const bool has_program = appended.find("empty_test_bin") == std::string::npos;
-  if (appended.starts_with("refused") || ((has_program || needs_program) && !errors.empty())) {
-    Complain(errors);
-  }
+  if (appended.starts_with("refused") || (has_program && !errors.empty())) Complain(errors);
 }
 
 void Compiler::Complain(const std::string& complaint) {
@@ -378,7 +390,7 @@ NetworkResult RunRandomNetwork(const RandomOperator& op, uint32_t seed, std::ost
                                const NetworkOptions& options) {
   transcript << "== " << op.name << " " << seed << "\n";
   Random random(seed);
-  KeptLog log(4);
+  KeptLog log(options.logs_everything ? 1 : 4);
   for (int attempt = 0; attempt < 30; ++attempt) {
     const RandomDescription description(op, random);
     const ZelkOpInfo_V2_0& info = description.info;

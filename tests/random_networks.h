@@ -13,6 +13,7 @@ namespace brivon::zelk::ops::test {
 
 struct NetworkOptions {
   bool shows_complaints = false;  // in the transcript
+  bool logs_everything = false;   // and tells the programs that are missing
   // What the host may choose:
   bool cuts_outputs = true;   // to cut output tensors, and to ask for the input tiles
   bool shares_memory = true;  // to leave tiles in the memory of their whole tensor
@@ -23,6 +24,7 @@ struct NetworkResult {
   // One for each tile that the library turned away or logged an error for, unless that only says
   // that no program serves where the operands lie, and for answers that don't make tiles.
   std::vector<std::string> complaints;
+  std::vector<std::string> missing_programs;  // that the library asked for
 };
 
 // The transcript holds what passes between host and library.

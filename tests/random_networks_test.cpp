@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
+#include <regex>
 #include <set>
 #include <sstream>
 
@@ -45,20 +47,27 @@ const KnownRefusal kKnownRefusals[] = {
      &NetworkOptions::shares_memory},
 };
 
-class RandomNetworksTest : public testing::TestWithParam<RandomOperator> {};
+class RandomNetworksTest : public testing::TestWithParam<RandomOperator> {
+ protected:
+  // What stands in the way of this operator; its own options avoid what would end the process.
+  std::vector<const char*> Expected(NetworkOptions& options) const {
+    std::vector<const char*> expected;
+    for (const KnownRefusal& refusal : kKnownRefusals) {
+      if (refusal.operators.count(GetParam().name) == 0) continue;
+      if (refusal.avoided_by != nullptr) {
+        options.*refusal.avoided_by = false;
+      } else {
+        expected.push_back(refusal.complaint);
+      }
+    }
+    return expected;
+  }
+};
 
 TEST_P(RandomNetworksTest, GenerateWhatTheyPlan) {
   const std::string& name = GetParam().name;
   NetworkOptions options{.shows_complaints = true};
-  std::vector<const char*> expected;
-  for (const KnownRefusal& refusal : kKnownRefusals) {
-    if (refusal.operators.count(name) == 0) continue;
-    if (refusal.avoided_by != nullptr) {
-      options.*refusal.avoided_by = false;
-    } else {
-      expected.push_back(refusal.complaint);
-    }
-  }
+  const std::vector<const char*> expected = Expected(options);
   std::set<const char*> met;
   size_t tiles = 0;
   for (uint32_t seed = 0; seed < kSeeds; ++seed) {
@@ -82,6 +91,35 @@ TEST_P(RandomNetworksTest, GenerateWhatTheyPlan) {
 
 INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperators()),
                          [](const auto& info) { return info.param.name; });
+
+// A program's name without the words that say where operands lie.
+std::string WithoutPlaces(const std::string& program) {
+  static const std::regex places(
+      "_(none|l1|L1|l2|L2|dram|in|out|constant|elsewhere|mixed|[012]+)(?=_)|_bin$");
+  return std::regex_replace(program, places, "");
+}
+
+// Few placements have a program, but a name that differs in more is misspelt.
+TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
+  std::set<std::string> known;
+  std::ifstream list(ZELK_PROGRAM_LIST);
+  for (std::string name, rest; list >> name && std::getline(list, rest);) {
+    known.insert(WithoutPlaces(name));
+  }
+  NetworkOptions options{.logs_everything = true};
+  Expected(options);
+  for (uint32_t seed = 0; seed < 20; ++seed) {
+    std::ostringstream transcript;
+    for (const std::string& program :
+         RunRandomNetwork(GetParam(), seed, transcript, options).missing_programs) {
+      const std::string name = WithoutPlaces(program);
+      // A kernel with a single program has no variants in its name.
+      EXPECT_TRUE(std::any_of(known.begin(), known.end(), [&](const std::string& one) {
+        return name.starts_with(one);
+      })) << program;
+    }
+  }
+}
 
 TEST(RandomOperatorsTest, NoRegistrationIsLeftOut) {
   std::vector<std::tuple<int, std::string, std::string>> list;
