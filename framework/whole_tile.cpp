@@ -12,25 +12,30 @@ bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
          operand.offset.offsets.size() == rank;
 }
 
+void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
+  values.erase(values.begin(), values.end() - static_cast<std::ptrdiff_t>(count));
+}
+
 void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  const auto keep_innermost = [](std::vector<uint32_t>& values, size_t count) {
-    values.erase(values.begin(), values.end() - static_cast<std::ptrdiff_t>(count));
-  };
   if (pitch.size() < shape.size()) {
     pitch.insert(pitch.begin(), shape.begin(), shape.end() - std::ssize(pitch));
   }
   if (offsets.size() < shape.size()) {
     offsets.insert(offsets.begin(), shape.size() - offsets.size(), 0);
   }
-  keep_innermost(pitch, shape.size());
-  keep_innermost(offsets, shape.size());
-  while (shape.size() > tensor.shape.dims.size() && shape[0] == 1 && offsets[0] == 0) {
-    for (std::vector<uint32_t>* values : {&shape, &pitch, &offsets}) values->erase(values->begin());
+  size_t rank = shape.size();
+  while (rank > tensor.shape.dims.size() && shape[shape.size() - rank] == 1) --rank;
+  KeepInnermost(shape, rank);
+  // What lies before the tile along an outer dimension does so along the next, too.
+  while (offsets.size() > std::max<size_t>(rank, 1)) {
+    offsets[1] += offsets[0] * pitch[pitch.size() - (offsets.size() - 1)];
+    offsets.erase(offsets.begin());
   }
+  KeepInnermost(pitch, rank);
   std::vector<uint32_t>& source_offsets = operand.src_offset.offsets;
-  keep_innermost(source_offsets, std::min(source_offsets.size(), shape.size()));
+  KeepInnermost(source_offsets, std::min(source_offsets.size(), rank));
 }
 
 }  // namespace

@@ -85,6 +85,22 @@ TEST(OperatorTest, NeitherOuterOnesNorFurtherInputsAreInTheWay) {
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
 }
 
+TEST(OperatorTest, ATileKeepsItsPlaceWithoutTheDimensionsThatGo) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  job.inputs[0].shape.dims = {1, 2, 8};
+  job.inputs[0].pitch.dims = {3, 4, 8};
+  job.inputs[0].offset.offsets = {2, 1, 0};
+  job.outputs[0].pitch.dims = {3, 4, 8};
+  job.outputs[0].offset.offsets = {1, 1, 0};
+  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+  using Values = std::vector<uint32_t>;
+  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{2, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{9, 0}));
+  EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{4, 8}));
+  EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{5, 0}));
+}
+
 TEST(OperatorTest, NobodyPlansOrGeneratesWhatIsNotServed) {
   Probe probe(Description(2), {nullptr, nullptr}, kKind);
   KeptLog log(4);
