@@ -90,7 +90,7 @@ class PRelu : public Operator {
                                 ":: Not support per-channel quant for now.") &&
            check.EightBitOperandsAreQuantised() && check.InputZeroPointFits<int16_t>(0) &&
            check.InputZeroPointFits<int16_t>(1) && check.OutputZeroPointFits<int16_t>(0) &&
-           check.OutputScaleIsNotZero(0);
+           check.OutputScaleIsNotZero(0) && check.NoScaleIsNegative();
   }
 
  private:

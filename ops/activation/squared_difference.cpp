@@ -70,7 +70,7 @@ bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return check.Require(multiplier > 0 && multiplier < 1,
                        "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be > "
                        "0.0 and < 1.0") &&
-         check.InputZeroPointsFitNegated(2);
+         check.InputZeroPointsFitNegated(2) && check.NoScaleIsNegative();
 }
 
 // The kernels walk both inputs with the strides of input 0.
