@@ -271,8 +271,10 @@ TEST_F(SoftMaxTest, WithoutPlanningTheAxisIsStillCountedFromTheEnd) {
   host.Create(Describe(Float32, {2, 8}));
   const Tile tile = {.inputs = {{kL1, {2, 8}}}, .outputs = {{kL1, {2, 8}}}};
   EXPECT_EQ(host.Generate(tile, 0), "refused");
-  EXPECT_THAT(host.Generate(tile, 1),
-              testing::HasSubstr("  " + Word(1.0f) + ", u32 2, u32 8, buffer in0.fast+0"));
+  const std::string rows = "  " + Word(1.0f) + ", u32 2, u32 8, buffer in0.fast+0";
+  EXPECT_THAT(host.Generate(tile, 1), testing::HasSubstr(rows));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{2, 16}}}}, 1));
+  EXPECT_THAT(host.Generate(tile, 1), testing::HasSubstr(rows));  // not those that were planned
 }
 
 TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
