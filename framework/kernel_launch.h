@@ -31,15 +31,17 @@ struct LaunchTarget {
 
 // What the log says about an operator's kernels, where it has words of its own. "<name>" and
 // "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
-// "<argument>" for theirs, and "<group>" for that of the arguments.
+// "<argument>" for theirs, "<group>" for that of the arguments, and "<variant>" for what the launch
+// says of its program.
 struct KernelWords {
-  // DEBUG lines, in the order in which they are written; null for none. The first is for each
-  // number among the arguments.
+  // DEBUG lines, in the order in which they are written; null for none, and "\n" between several.
+  // The first is for each number among the arguments.
   const char* argument = "<opname>::<group>: <argument> = <value>";
   bool shows_arguments_last = false;  // behind the next two
   const char* created = "<name>::binary build";
   const char* reused = "<name>::GenKernels: kernel created before";
-  // For each argument, with its "<index>", the "<status>" and, behind a number, "< = value>".
+  // For each argument, with its "<index>", the "<status>" or the "<outcome>", and, behind a number,
+  // "< = value>".
   const char* bound = nullptr;
   const char* launched = nullptr;
   // An ERROR line.
@@ -60,6 +62,7 @@ struct KernelLaunch {
   WorkSize work;
   std::string name;  // of the launch; the runtime gets none if it is empty
   const KernelWords* words = &kUsualWords;
+  JoinedText variant = "";  // of the program, for the words
   ProgramSearch find_program = nullptr;
   bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name
 };

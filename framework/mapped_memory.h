@@ -45,4 +45,11 @@ const char* PlaceWord(const Memories&... operands) {
   return (operands.InDram() && ...) ? "dram" : "elsewhere";
 }
 
+// The same for operators that only tell L1 from anything else. None has "mixed".
+template <class... Memories>
+const char* LevelWord(const Memories&... operands) {
+  if ((operands.InL1() && ...)) return "l1";
+  return (operands.InL1() || ...) ? "mixed" : "dram";
+}
+
 }  // namespace brivon::zelk::ops

@@ -104,7 +104,7 @@ TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
   std::set<std::string> known;
   std::ifstream list(ZELK_PROGRAM_LIST);
   for (std::string name, rest; list >> name && std::getline(list, rest);) {
-    known.insert(WithoutPlaces(name));
+    known.insert(WithoutPlaces(name.substr(name.rfind(':') + 1)));
   }
   NetworkOptions options{.logs_everything = true};
   Expected(options);
