@@ -48,6 +48,9 @@ class LaunchLog {
   void Debug(const char* words, Meanings meanings) const {
     if (Shows(words)) ZELK_LOG(DEBUG) << Fill(words, meanings);
   }
+  void Info(const char* words) const {
+    if (words != nullptr) ZELK_LOG(INFO) << Fill(words, {});
+  }
   void Error(const char* words, Meanings meanings) const {
     ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
   }
@@ -63,8 +66,8 @@ class LaunchLog {
 
  private:
   std::string Fill(std::string words, Meanings meanings) const {
-    return log_.Complete(
-        Complete(Complete(std::move(words), meanings), {{"<kernel>", launch_.kernel}}));
+    return log_.Complete(Complete(Complete(std::move(words), meanings),
+                                  {{"<kernel>", launch_.kernel}, {"<variant>", launch_.variant}}));
   }
 
   const KernelLaunch& launch_;
@@ -139,6 +142,7 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     log.Debug("<name>: there is no program <program>", {{"<program>", launch.program}});
   } else {
     log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
+    log.Info(launch.words->chosen);
   }
   if (launch.words->shows_arguments_last) ShowNumbers(launch, log);
   if (!kernel.is_empty() && !Bind(kernel.kernel, launch, log)) return false;

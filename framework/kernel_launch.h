@@ -31,7 +31,8 @@ struct LaunchTarget {
 
 // What the log says about an operator's kernels, where it has words of its own. "<name>" and
 // "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
-// "<argument>" for theirs, and "<method>" for the one that adds the argument.
+// "<argument>" for theirs, "<method>" for the one that adds the argument, and "<variant>" for what
+// the launch says of its program.
 struct KernelWords {
   // DEBUG lines, in the order in which they are written; null for none. The first is for each
   // number among the arguments.
@@ -41,6 +42,7 @@ struct KernelWords {
   const char* reused = "<name>::GenKernels: kernel created before";
   const char* bound = nullptr;  // for each argument, with its "<index>" and the "<status>"
   const char* launched = nullptr;
+  const char* chosen = nullptr;  // an INFO line behind that of a kernel created
   // An ERROR line.
   const char* no_program = "<name>::no suitable prebuilt kernel, run empty kernel!";
   // In front of the runtime's status. Those that begin with "FATAL: " end the process, after the
@@ -59,6 +61,7 @@ struct KernelLaunch {
   WorkSize work;
   std::string name;  // of the launch; the runtime gets none if it is empty
   const KernelWords* words = &kUsualWords;
+  JoinedText variant = "";  // of the program, for the words
   ProgramSearch find_program = nullptr;
   bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name
 };

@@ -195,6 +195,13 @@ MappedMemory Tile::Map(uint64_t handle, uint64_t byte_offset) const {
 
 std::string Tile::JobName(const std::string& work) const { return op.GetJobName(work, job); }
 
+void Tile::LogWorkItems() const {
+  log("", {{"cuWorkItems:", [this] {
+              return TextOf(OneWorkGroup(device()).global[0],
+                            "         workItems:", AllComputeUnits(device()).global[0]);
+            }}});
+}
+
 bool Tile::Launch(const KernelLaunch& launch) const {
   return ops::Launch(launch, target, op.kernels_, op.name(), log);
 }

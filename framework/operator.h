@@ -63,6 +63,8 @@ struct Tile {
   // "pow_L3_Q0" for "Pow", with the numbers of layer and tile. For a name that keeps its capitals,
   // put it in front of that of "".
   std::string JobName(const std::string& work) const;
+  // Shows the sizes of one work group and of all, as some operators do first.
+  void LogWorkItems() const;
   // False, after an ERROR line, when nothing was launched.
   bool Launch(const KernelLaunch& launch) const;
   // The same tile for one of several launches, which wait for each other.
