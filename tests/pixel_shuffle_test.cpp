@@ -109,9 +109,12 @@ TEST(PixelShuffleTest, TilesAreTheSmallestThatBecomePixels) {
        {{{{1, 2, 18}}}, {{{2, 1, 0}}}}},
   };
   for (const auto& c : cases) {
-    const Tensor_V2_0 tensor = MakeTensor(Int16, c.tensor);
+    Dims single_channels = c.tensor;
+    single_channels.back() = 1;
+    single_channels[0] *= c.tensor.back();
     Host host;
-    host.Create(DescribeCustom(c.name, {tensor}, {tensor}, c.json));
+    host.Create(DescribeCustom(c.name, {MakeTensor(Int16, c.tensor)},
+                               {MakeTensor(Int16, single_channels)}, c.json));
     EXPECT_EQ(host.GetTileInfo().basic_tile_shape.at(0).dims, c.tile);
     const std::vector<ShapeOffset> outputs = host.GetOutputShapeOffset({c.input});
     ASSERT_EQ(outputs.size(), 1u);
@@ -182,8 +185,8 @@ TEST(PixelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   const auto log_of = [](const char* json, uint32_t channels, uint32_t factor) {
     const Dims deep = {1, 1, channels}, wide = {factor, factor, channels / factor / factor};
     Host host;
-    host.Create(
-        DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}, json));
+    host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)},
+                               {MakeTensor(Int16, {1, channels, 1})}, json));
     KeptLog log(1);
     EXPECT_THAT(host.Generate(Tile{{{kL1, deep}}, {{kDram, wide}}}), HasSubstr("_i16_l1_dram_bin"));
     return log.Take();
@@ -211,7 +214,7 @@ TEST(PixelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
       {{kL1, deep, {2, 2, 3, 9}}, {kL1, wide}, "no kernel reaches across a pitch of 2x2x3x9"},
       {{kL1, deep}, {kL1, wide, {2, 5, 6, 2}}, "no kernel reaches across a pitch of 2x5x6x2"},
       {{kL1, deep}, {kL1, {2, 2, 6, 4}}, "doesn't become an output tile of 2x2x6x4"},
-      {{kL1, {1, 2, 2, 3, 8}}, {kL1, wide}, "no kernel computes a tile of 5 dimensions"},
+      {{kL1, {2, 1, 2, 3, 8}}, {kL1, wide}, "no kernel computes a tile of 5 dimensions"},
   };
   Host host;
   host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}));
