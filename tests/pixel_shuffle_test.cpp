@@ -9,6 +9,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
+using testing::EndsWith;
 using testing::HasSubstr;
 using Dims = std::vector<uint32_t>;
 constexpr char kShuffle[] = "VLXEXT_PIXEL_SHUFFLE";
@@ -202,6 +203,34 @@ TEST(PixelShuffleTest, TheLogTellsHowAKernelWasChosen) {
       types + " -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=4\n";
   EXPECT_THAT(log_of(nullptr, 32, 2), HasSubstr(general));
   EXPECT_THAT(log_of("{\"upscale_factor\": 3}", 16, 3), HasSubstr(general));
+}
+
+// Kernels know the output by its rows, whichever image they belong to.
+TEST(PixelShuffleTest, AnOutputMayHaveTheRowsOfAllImagesAsOne) {
+  const struct {
+    const char* name;
+    Dims input, output;
+    const char* end;
+  } cases[] = {
+      {kShuffle, {2, 4, 4, 8}, {16, 8, 2}, "u32 64, u32 32, u32 2, u32 4, u32 4, u32 8, u32 2\n"},
+      {kUnshuffle, {2, 4, 4, 1}, {4, 2, 4}, "u32 8, u32 16, u32 2, u32 4, u32 4, u32 1\n"},
+      {kUnshuffle, {2, 3, 4, 1}, {3, 2, 4}, "refused"},  // blocks don't reach into the next image
+  };
+  for (const auto& c : cases) {
+    const ZelkOpInfo_V2_0 info =
+        DescribeCustom(c.name, {MakeTensor(Int16, c.input)}, {MakeTensor(Int16, c.output)});
+    Host host;
+    host.Create(info);
+    EXPECT_THAT(host.Generate(WholeTile(info)), EndsWith(c.end));
+  }
+}
+
+TEST(PixelShuffleTest, WithoutAProgramThePitchesDontMatter) {
+  const Dims deep = {2, 2, 3, 8}, wide = {2, 4, 6, 2};
+  Host host;
+  host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}));
+  EXPECT_THAT(host.Generate(Tile{{{kL2, deep, {2, 2, 3, 9}}}, {{kL1, wide, {2, 5, 6, 2}}}}),
+              HasSubstr("launch empty_test_bin:empty"));
 }
 
 // Kernels are told how far rows lie apart, and nothing else.

@@ -51,6 +51,11 @@ std::string BuildCLFlags(bool is_fast, uint32_t element_size, const MappedMemory
          std::to_string(8 * element_size) + "BITS";
 }
 
+// The rows of all images, and the elements in each: all that kernels know of an output.
+std::pair<uint64_t, uint64_t> RowsOf(const RecordExtents& extents) {
+  return {uint64_t{extents[0]} * extents[1], uint64_t{extents[2]} * extents[3]};
+}
+
 // Whether only rows lie apart.
 bool HasRowsAtOneDistance(const TileExtents& tile) {
   const auto is_dense_within = [&](size_t outer) {
@@ -78,11 +83,8 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
   if (!FitsFourDimensions(tile.job, name())) return false;
   const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
   const TileExtents input(from), output(to);
-  if (OutputOf(from) != output.shape) return RefuseOutput(tile);
-  if (!IsReached(from, HasRowsAtOneDistance(input), name()) ||
-      !IsReached(to, HasRowsAtOneDistance(output), name())) {
-    return false;
-  }
+  const std::optional<RecordExtents> made = OutputOf(from);
+  if (!made || RowsOf(*made) != RowsOf(output.shape)) return RefuseOutput(tile);
 
   const TensorDataType type = op_info.inputs[0].type;
   const uint32_t element_size = ElementSize(type);
@@ -111,7 +113,12 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
                                   ? LevelWords(source, destination)
                                   : "elsewhere",
                               "_bin"};
-  if (!FindProgram(program)) tile.log({"is_empty_kernel"});
+  if (!FindProgram(program)) {
+    tile.log({"is_empty_kernel"});
+  } else if (!IsReached(from, HasRowsAtOneDistance(input), name()) ||
+             !IsReached(to, HasRowsAtOneDistance(output), name())) {
+    return false;
+  }
   const auto row_pitch = [&](const TileExtents& operand) {  // in bytes
     return uint64_t{operand.pitch[2]} * operand.pitch[3] * element_size;
   };
