@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "framework/log.h"
 #include "platform/device_runtime.h"
 #include "runtime/buffer_copy.h"
 #include "tests/host.h"
@@ -68,6 +69,16 @@ TEST_F(ReshapeTileTest, TheSmallerMemoryIsCopiedWhole) {
   EXPECT_EQ(host_.Read(job.outputs[0].memhdl, 128), bytes + std::string(32, '\0'));
   host_.wait_events = host_.events;
   EXPECT_EQ(host_.Generate(job), "copy in0+0 -> out0+0 96 bytes \"Reshape_L3_Q1\" after 1\n");
+}
+
+TEST_F(ReshapeTileTest, TheWholeLogOfATile) {
+  const TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kL1, {12}}}, {1}, {2}});
+  KeptLog log(1);
+  host_.Generate(job);
+  EXPECT_EQ(log.Take(),
+            "DEBUG: [VLX NN] Reshape::GenKernels: [1/2]\n"
+            "DEBUG: Reshape::GenKernels: tilejob=" +
+                TextOf(job) + "\nDEBUG: Reshape copy mem_size=96\n");
 }
 
 TEST_F(ReshapeTileTest, PaddingMovesOnlyWhereBothSidesHaveIt) {

@@ -63,7 +63,7 @@ class Reshape : public CopyingOperator {
   }
 
   bool Generate(const Tile& tile) override {
-    ZELK_LOG(DEBUG) << "Reshape::GenKernels: tilejob=" << tile.job;
+    tile.log("Reshape::GenKernels: ", {{"tilejob=", tile.job}});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
     const bool are_dense = IsDense(input) && IsDense(output);
     if (!are_dense && SpacingOf(input) != SpacingOf(output)) {
@@ -72,7 +72,7 @@ class Reshape : public CopyingOperator {
 
     const MappedMemory source = tile.Map(input), destination = tile.Map(output);
     const uint64_t size = std::min(source.object().mem_size, destination.object().mem_size);
-    ZELK_LOG(DEBUG) << "Reshape copy mem_size=" << size;
+    tile.log("Reshape copy ", {{"mem_size=", size}});
     cl::BatchEventVLX copied;
     const int32_t status =
         AddCopyBufferVLX(tile.target.clinfo.batch, source.object(), destination.object(),
