@@ -117,7 +117,10 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
     if (status == CL_SUCCESS) continue;
     return log.Refuse(
         argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
-        {{"<argument>", argument.name()}, {"<group>", argument.group()}}, status);
+        {{"<argument>", argument.name()},
+         {"<index>", std::to_string(i)},
+         {"<group>", argument.group()}},
+        status);
   }
   return true;
 }
