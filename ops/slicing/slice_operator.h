@@ -2,37 +2,29 @@
 // shapes of the whole tensors, whatever the tile.
 #pragma once
 
+#include <array>
 #include <initializer_list>
 
-#include "framework/kernel_cache.h"
-#include "framework/support_check.h"
-#include "zelk/op_base.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
-struct SliceKind {
-  const char* log_name;
-  const char* job_name;
-  DeviceProgram programs[3];  // for elements of one, two and four bytes
-  const char* input_shape;    // what the log calls these arguments
-  const char* output_shape;   // null where the programs don't take it
-};
-
-class SliceOperator : public ZelkOpBase {
+class SliceOperator : public Operator {
  public:
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  using Operator::Operator;
 
  protected:
-  SliceOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const SliceKind& kind);
+  // Input 0 is the data. Each other input is a constant of that name, with one value for each
+  // dimension of the data.
+  static bool HasSliceTensors(SupportCheck& check, const char* name,
+                              std::initializer_list<const char*> constants);
+
+  // The programs, of which there is one for each size of elements, take two of the constants.
+  bool LaunchSlice(const Tile& tile, const char* programs, const char* job_name,
+                   const std::array<const char*, 2>& constants, const Arguments& shapes) const;
 
  private:
-  const SliceKind& kind_;
+  size_t InputCount() const override { return 3; }  // the data and those two
 };
-
-// Input 0 is the data. Each other input is a constant of that name, with one value for each
-// dimension of the data.
-bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info, const SliceKind& kind,
-                     std::initializer_list<const char*> constants);
 
 }  // namespace brivon::zelk::ops
