@@ -178,6 +178,24 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
   EXPECT_EQ(host_.Generate(Tile{{whole, position, position}, {sliced}}, dynamic), "refused");
 }
 
+// The kernel isn't told the shape of the output.
+TEST_F(SliceTileTest, TheOutputNeedsRoomForTheWholeSlice) {
+  const Values begin = {1, 0}, size = {4, -1};  // 4x4 of 6x4
+  const auto generate = [&](const Operand& sliced) {
+    const uint32_t op = host_.Create(
+        Describe(kSlice, {Float({6, 4}), Constant(begin), Constant(size)}, {Float(sliced.shape)}));
+    return host_.Generate(Tile{{{kDram, {6, 4}}, {kDram, {2}}, {kDram, {2}}}, {sliced}}, op);
+  };
+  KeptLog log(4);
+  EXPECT_EQ(generate({kDram, {3, 5}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Slice4D::GenKernels: an output of 3x5 has no room for a slice of 16 "
+            "elements\n");
+  for (const Operand& sliced : {Operand{kDram, {4, 4}}, Operand{kDram, {3, 5}, {4, 5}}}) {
+    EXPECT_EQ(generate(sliced).substr(0, 6), "launch");
+  }
+}
+
 TEST_F(SliceTileTest, ARefusedArgumentEndsTheProcess) {
   const Operand data = {kDram, {6, 4}}, position = {kDram, {2}};
   host_.Create(Description(kSlice, Type::Int8, {6, 4}, {3, 2}));
