@@ -124,6 +124,9 @@ class Concatenation : public PieceOperator {
  private:
   void Prepare() override { axis_ = static_cast<size_t>(AxisOf(op_info)); }
 
+  // A host may leave the others to another tile.
+  size_t InputCount() const override { return 1; }
+
   bool Generate(const Tile& tile) override {
     const std::vector<TileTensorInfo_V2_0>& pieces = tile.job.inputs;
     if (!FitTogether(tile, tile.job.outputs[0], pieces)) return false;
