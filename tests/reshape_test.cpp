@@ -94,6 +94,9 @@ TEST_F(ReshapeTileTest, PaddingMovesOnlyWhereBothSidesHaveIt) {
       {{kDram, {1, 3, 4}, {2, 3, 5}}, {kDram, {3, 4}, {3, 5}}, true},
       {{kDram, {2, 3, 4}, {2, 3, 5}}, {kDram, {6, 4}, {6, 5}}, true},
       {{kDram, {2, 3, 4}, {2, 4, 5}}, {kDram, {6, 4}, {6, 5}}, false},
+      // In the memories of whole tensors, all of them is copied for each tile.
+      {{kDram, {2, 3}, {3, 4}}, {kDram, {2, 3}, {12}}, true},
+      {{kDram, {2, 3}, {2, 4}}, {kDram, {2, 3}, {12}}, false},
   };
   KeptLog log(4);
   for (const auto& c : cases) {
