@@ -53,6 +53,9 @@ class LaunchLog {
     std::istringstream lines(words);
     for (std::string line; std::getline(lines, line);) ZELK_LOG(DEBUG) << Fill(line, meanings);
   }
+  void Info(const char* words) const {
+    if (words != nullptr) ZELK_LOG(INFO) << Fill(words, {});
+  }
   void Error(const char* words, Meanings meanings) const {
     ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
   }
@@ -150,6 +153,7 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     log.Debug("<name>: there is no program <program>", {{"<program>", launch.program}});
   } else {
     log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
+    log.Info(launch.words->chosen);
   }
   if (launch.words->shows_arguments_last) ShowNumbers(launch, log);
   if (!kernel.is_empty() && !Bind(kernel.kernel, launch, log)) return false;

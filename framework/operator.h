@@ -63,6 +63,8 @@ struct Tile {
   // "pow_L3_Q0" for "Pow", with the numbers of layer and tile. For a name that keeps its capitals,
   // put it in front of that of "".
   std::string JobName(const std::string& work) const;
+  // Shows the sizes of one work group and of all, as some operators do first.
+  void LogWorkItems() const;
   // False, after an ERROR line, when nothing was launched.
   bool Launch(const KernelLaunch& launch) const;
   // The same tile for one of several launches, which wait for each other.
@@ -135,9 +137,9 @@ class Operator : public ZelkOpBase {
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
                MemoryType type = kL1Memory, bool lasts_across_layers = true);
-  // A constant that the host hands to every tile behind the inputs of the description. Without room
-  // for it, no tile is generated that reads it.
-  void AddConstant(const char* constant_name, const void* contents, size_t size);
+  // A constant that the host hands to every tile behind the inputs of the description. False when it
+  // has no room for it: then no tile is generated that reads it.
+  bool AddConstant(const char* constant_name, const void* contents, size_t size);
 
  private:
   friend struct Tile;

@@ -93,11 +93,14 @@ class Split : public PieceOperator {
   }
 
  private:
-  void Prepare() override { fusion_info.io_to_l1 = false; }
+  void Prepare() override {
+    fusion_info.io_to_l1 = false;
+    axis_ = *ConstantValues<uint32_t>(op_info.inputs[1], 1);
+  }
   size_t InputCount() const override { return 1; }  // the axis is known
 
   bool Generate(const Tile& tile) override {
-    return Cut(tile, *ConstantValue<uint32_t>(op_info.inputs[1]), "Split");
+    return FitTogether(tile, tile.job.inputs[0], tile.job.outputs) && Cut(tile, "Split");
   }
 };
 
