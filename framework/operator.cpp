@@ -6,6 +6,7 @@
 
 #include "framework/description.h"
 #include "framework/tile_position.h"
+#include "framework/tile_rules.h"
 #include "framework/whole_tile.h"
 
 namespace brivon::zelk::ops {
@@ -16,16 +17,6 @@ bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, con
   ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
                   << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
   return false;
-}
-
-bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count, const char* name) {
-  for (size_t i = 0; i < count; ++i) {
-    const std::vector<uint32_t>& dims = operands[i].shape.dims;
-    if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
-    ZELK_LOG(ERROR) << name << ": operand " << i << " of the tile job has no size";
-    return false;
-  }
-  return true;
 }
 
 // Hosts ask about dynamic shapes apart from the support check, which may refuse them: such a
