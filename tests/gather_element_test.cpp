@@ -114,6 +114,19 @@ TEST(GatherElementTest, OnlyTheDataHasToBeStatic) {
   EXPECT_EQ(log.Take(), "ERROR: GatherElement input0 should not be dynamic\n");
 }
 
+// Kernels read no sizes when they run.
+TEST(GatherElementTest, TilesOfDynamicTensorsNeedTheirSizes) {
+  ZelkOpInfo_V2_0 info = Gathering(Int8, {3, 5}, {3, 7});
+  info.inputs[1].original_shape.dims = info.outputs[0].original_shape.dims = {3, kDynamicDimension};
+  Host host;
+  host.Create(info);
+  host.RequestInternalMemory({});
+  TileJob_V2_0 job = host.MakeJob(WholeTile(info, kDram));
+  EXPECT_THAT(host.Generate(job), HasSubstr("vlxapi_gatherelement_int8_dram_bin"));
+  job.outputs[0].shape.dims = {3, kDynamicDimension};
+  EXPECT_EQ(host.Generate(job), "refused");
+}
+
 TEST(GatherElementTest, Planning) {
   Host host;
   host.Create(Gathering(Int8, {3, 5}, {3, 7}));
