@@ -53,8 +53,8 @@ Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
     : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {}
 
 void Operator::CheckAndPrepare() {
-  is_dynamic_ = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
-  const ZelkOpInfo_V2_0& info = is_dynamic_ ? WithPresentShapes(op_info) : op_info;
+  const bool is_dynamic = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
+  const ZelkOpInfo_V2_0& info = is_dynamic ? WithPresentShapes(op_info) : op_info;
   SupportCheck check(info, refusal_);
   is_served_ = kind_.is_supported(check, info);
   if (*is_served_) Prepare();
@@ -131,8 +131,9 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
       MakeWhole(job, op_info, op_info.inputs.size() + constant_count_);
   const TileJob_V2_0& whole = completed ? *completed : job;
   const bool have_sizes =
-      is_dynamic_ || (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
-                      HaveSizes(whole.outputs, outputs, name()));
+      kernels_read_sizes ||
+      (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
+       HaveSizes(whole.outputs, outputs, name()));
   return have_sizes && Generate({whole, {clinfo, waitEvents, events}, call_log, *this});
 }
 

@@ -12,7 +12,7 @@
 namespace brivon::zelk::ops {
 
 // Whether the host knows the size of each operand, up to so many. The frame sees to that, unless
-// the operator supports dynamic shapes.
+// kernels read sizes themselves.
 bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count,
                std::string_view name);
 // Passes on whether a kernel reaches every element of an operand, though it isn't told the whole

@@ -123,8 +123,7 @@ class GatherElement : public Operator {
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &data = tile.job.inputs[0], &indices = tile.job.inputs[1];
     const TileTensorInfo_V2_0& output = tile.job.outputs[0];
-    if (!HaveSizes(tile.job.inputs, 2, kName) || !HaveSizes(tile.job.outputs, 1, kName) ||
-        !FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
+    if (!FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
         !IsReached(indices, IsDense(indices), kName) ||
         !IsReached(output, HasDenseRows(output), kName)) {
       return false;
