@@ -63,8 +63,8 @@ TEST(GatherElementTest, ReasonsOfTheSupportCheck) {
       {Gathering(Int8, {2, 3, 9}, {2, 4, 1}), more_indices},
       {Gathering(data, indices, MakeTensor(Int8, indices, 0.25f, 3)), other_scale},
       {Gathering(data, indices, MakeTensor(Int8, indices, 0.5f, 4)), other_scale},
-      {Gathering(data, indices, MakeTensor(Int8, indices)),
-       "Output 0 has no scale or no zero point"},
+      {Gathering(data, indices, MakeTensor(Int8, indices)), other_scale},
+      {Gathering(MakeTensor(UInt8, rows), indices, MakeTensor(UInt8, indices)), ""},
       {Gathering(MakeTensor(Int16, rows, 0.5f, 0), indices, MakeTensor(Int16, indices)), ""},
   };
   for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.info), c.reason) << c.info;

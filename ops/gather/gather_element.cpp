@@ -92,7 +92,6 @@ class GatherElement : public Operator {
                info.inputs[0].shape.dims.size() == info.inputs[1].shape.dims.size(),
                "Inputs rank should be the same") &&
            GathersAlongRows(check, info) && HasRowForIndices(check, info) &&
-           check.EightBitOperandsAreQuantised() &&
            check.RequireQuietly(
                !kQuantised8Bit.Has(info.inputs[0].type) || !NeedsRequantisation(info),
                "I/O must be in the same scale and zero point");
