@@ -93,7 +93,8 @@ bool HasSupportedShapes(SupportCheck& check, const ZelkOpInfo_V2_0& info,
          check.Require(info.outputs[at.detection_count].shape.dims[0] == 1,
                        "Output Num C (batches) is not equal to Input Score H (batches)") &&
          // The last kernel writes four coordinates whatever there is room for.
-         check.Require(detected_boxes.dims[2] == 4, "Output Bbox C is not equal to 4");
+         check.Require(static_cast<int32_t>(detected_boxes.dims[2]) >= 4,
+                       "Output Bbox C is less than 4");
 }
 
 }  // namespace
