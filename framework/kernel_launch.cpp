@@ -77,7 +77,7 @@ void ShowNumbers(const KernelLaunch& launch, const LaunchLog& log) {
   for (const Argument& argument : launch.arguments) {
     if (!argument.is_number()) continue;
     log.Debug(launch.words->argument, {{"<argument>", argument.name()},
-                                       {"<method>", argument.method()},
+                                       {"<group>", argument.group()},
                                        {"<value>", argument.Value()}});
   }
 }
@@ -99,14 +99,19 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
     const Argument& argument = launch.arguments[i];
     const int status = argument.Bind(kernel, i);
     if (log.Shows(launch.words->bound)) {
+      const std::string value = argument.is_number() ? " = " + argument.Value() : "";
       log.Debug(launch.words->bound, {{"<argument>", argument.name()},
+                                      {"< = value>", value},
                                       {"<index>", std::to_string(i)},
                                       {"<status>", std::to_string(status)}});
     }
     if (status == CL_SUCCESS) continue;
     return log.Refuse(
         argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
-        {{"<argument>", argument.name()}, {"<method>", argument.method()}}, status);
+        {{"<argument>", argument.name()},
+         {"<group>", argument.group()},
+         {"<index>", std::to_string(i)}},
+        status);
   }
   return true;
 }

@@ -32,8 +32,8 @@ constexpr GeneratedKernel kKernels[2][3] = {
 
 // The axis in four dimensions, of which 0 is the batch. Nothing unless input 1 is a constant.
 std::optional<int64_t> NormalisedAxis(const ZelkOpInfo_V2_0& info) {
-  const auto* axis = ConstantValues<int32_t>(info.inputs[1], 1);
-  if (axis == nullptr) return std::nullopt;
+  const std::optional<int32_t> axis = ConstantValue<int32_t>(info.inputs[1]);
+  if (!axis) return std::nullopt;
   const auto rank = static_cast<int64_t>(info.inputs[0].shape.dims.size());
   return int64_t{*axis} + 4 - (*axis < 0 ? 0 : rank);
 }
@@ -67,7 +67,7 @@ class L2Normalization : public Operator {
            check.RequireQuietly(
                axis != 0,
                "[VLX NN] L2Normalization::IsSupported: axis cannot be batch dimension") &&
-           check.Within("axis", *ConstantValues<int32_t>(info.inputs[1], 1), -rank, rank - 1) &&
+           check.Within("axis", *ConstantValue<int32_t>(info.inputs[1]), -rank, rank - 1) &&
            check.Require(!input.quant_params.zero_point.empty(), "Input 0 has no zero point") &&
            check.Within("Input 0 zero point", FirstZeroPoint(input), -kLargestZeroPoint,
                         kLargestZeroPoint);
@@ -106,7 +106,7 @@ class L2Normalization : public Operator {
     const size_t dimension = 3 - axis_;  // counted from the innermost
     const auto input_offset = static_cast<int16_t>(NegatedZeroPoint(op_info.inputs[0]));
     log("<name>::", {{"_input_offset_32 = ", input_offset},
-                     {"axis = ", *ConstantValues<int32_t>(op_info.inputs[1], 1)},
+                     {"axis = ", *ConstantValue<int32_t>(op_info.inputs[1])},
                      {"normalized_axis = ", axis_}});
     log("", {{"Original tilejob: ", tile.job},
              {"New tilejob: ", [&] {
