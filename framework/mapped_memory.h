@@ -1,6 +1,7 @@
 // A memory object of the host, released on every path.
 #pragma once
 
+#include <iterator>
 #include <utility>
 
 #include "zelk/op_base.h"
@@ -28,6 +29,11 @@ class MappedMemory {
   bool InL1() const { return kind() == kL1Memory; }
   // In either of the larger memories.
   bool InDram() const { return kind() == 2 || kind() == 3; }
+  // As programs call it that tell these two apart: "none", "l1", "l2" or "dram".
+  const char* place() const {
+    constexpr const char* kPlaces[] = {"none", "l1", "l2", "dram"};
+    return kPlaces[kind() < std::size(kPlaces) ? kind() : 0];
+  }
   const MemoryObject& object() const { return object_; }
   // The general buffer; null for kind 0.
   cl_mem general() const { return kind() == kNoMemory ? nullptr : object_.global_mem; }

@@ -130,6 +130,9 @@ class Operator : public ZelkOpBase {
   const char* name() const { return kind_.name; }
   // The DEBUG lines of the host's present call.
   CallLog log;
+  // Whether the kernels read sizes that the host doesn't know yet; Prepare says so. Otherwise tiles
+  // without them are refused.
+  bool kernels_read_sizes = false;
 
   // Proposes these tiles, one for each input. The host cuts along the axis, any if there is none.
   void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis = -1);
@@ -153,7 +156,6 @@ class Operator : public ZelkOpBase {
   const OperatorKind& kind_;
   const std::string log_name_;
   std::optional<bool> is_served_;  // unknown before the first call
-  bool is_dynamic_ = false;        // then kernels may read sizes that the host doesn't know yet
   std::string refusal_;
   size_t constant_count_ = 0;
   const char* missing_constant_ = nullptr;

@@ -95,7 +95,7 @@ INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperat
 // A program's name without the words that say where operands lie.
 std::string WithoutPlaces(const std::string& program) {
   static const std::regex places(
-      "_(none|l1|L1|l2|L2|dram|in|out|constant|elsewhere|mixed|[012]+)(?=_)|_bin$");
+      "_(none|l1|L1|l2|L2|dram|in|out|temp|all|constant|elsewhere|mixed|[012]+)(?=_)|_bin$");
   return std::regex_replace(program, places, "");
 }
 
