@@ -75,7 +75,7 @@ class Argument {
   }
 
   const char* name() const { return name_; }
-  const char* method() const { return method_; }  // that adds it, as messages have it
+  const char* group() const { return group_; }  // as messages call it
   bool is_buffer() const { return kind_ == Kind::kBuffer || kind_ == Kind::kMissingBuffer; }
   bool is_number() const { return print_ != nullptr; }
   bool is_too_large() const { return kind_ == Kind::kTooLarge; }
@@ -106,13 +106,13 @@ class Argument {
 
   Argument(const char* name, Kind kind, size_t size)
       : name_(name),
-        method_("GenKernels"),
+        group_("GenKernels"),
         print_(nullptr),
         size_(static_cast<uint32_t>(size)),
         kind_(kind) {}
 
   const char* name_;
-  const char* method_;
+  const char* group_;
   std::string (*print_)(const void* bytes);  // for numbers
   union {
     unsigned char bytes_[8];
@@ -133,7 +133,7 @@ class ArgumentList {
 
   void Add(const Argument& argument) {
     Argument& added = arguments_.at(count_++) = argument;
-    added.method_ = method_;
+    added.group_ = group_;
   }
   void Add(std::initializer_list<Argument> arguments) {
     for (const Argument& argument : arguments) Add(argument);
@@ -145,15 +145,15 @@ class ArgumentList {
   void Add(const std::array<const char*, 4>& names, const std::array<uint32_t, 4>& numbers) {
     for (size_t i = 0; i < names.size(); ++i) Add(names[i], numbers[i]);
   }
-  // What messages about the next arguments call the method that adds them.
-  void EnterMethod(const char* method) { method_ = method; }
+  // What messages call the arguments from here on together: the method that adds them, or "3~8".
+  void BeginGroup(const char* group) { group_ = group; }
 
   operator std::span<const Argument>() const { return {arguments_.data(), count_}; }
 
  private:
   std::array<Argument, kCapacity> arguments_;
   size_t count_ = 0;
-  const char* method_ = "GenKernels";
+  const char* group_ = "GenKernels";
 };
 
 // The arguments of one launch, which have to last as long as the call: a list in braces does.

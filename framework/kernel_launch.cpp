@@ -1,5 +1,6 @@
 #include "framework/kernel_launch.h"
 
+#include <sstream>
 #include <utility>
 
 #include "framework/log.h"
@@ -9,6 +10,8 @@ namespace {
 
 // The status of a launch that the runtime took without handing out its event: it did not happen.
 constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
+
+constexpr std::string_view kFatal = "FATAL: ";
 
 template <class T>
 T DeviceNumber(const cl::Device& device, cl_device_info what) {
@@ -46,7 +49,9 @@ class LaunchLog {
 
   bool Shows(const char* words) const { return log_.is_on() && words != nullptr; }
   void Debug(const char* words, Meanings meanings) const {
-    if (Shows(words)) ZELK_LOG(DEBUG) << Fill(words, meanings);
+    if (!Shows(words)) return;
+    std::istringstream lines(words);
+    for (std::string line; std::getline(lines, line);) ZELK_LOG(DEBUG) << Fill(line, meanings);
   }
   void Error(const char* words, Meanings meanings) const {
     ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
@@ -56,15 +61,15 @@ class LaunchLog {
     const std::string text =
         Fill(Complete(std::string(words.substr(words.find(' ') + 1)), {{"<name>", operator_name_}}),
              meanings);
-    if (words.starts_with("FATAL: ")) ZELK_LOG(FATAL) << text << status;
+    if (words.starts_with(kFatal)) ZELK_LOG(FATAL) << text << status;
     ZELK_LOG(ERROR) << text << status;
     return false;
   }
 
  private:
   std::string Fill(std::string words, Meanings meanings) const {
-    return log_.Complete(
-        Complete(Complete(std::move(words), meanings), {{"<kernel>", launch_.kernel}}));
+    return log_.Complete(Complete(Complete(std::move(words), meanings),
+                                  {{"<kernel>", launch_.kernel}, {"<variant>", launch_.variant}}));
   }
 
   const KernelLaunch& launch_;
@@ -77,7 +82,7 @@ void ShowNumbers(const KernelLaunch& launch, const LaunchLog& log) {
   for (const Argument& argument : launch.arguments) {
     if (!argument.is_number()) continue;
     log.Debug(launch.words->argument, {{"<argument>", argument.name()},
-                                       {"<method>", argument.method()},
+                                       {"<group>", argument.group()},
                                        {"<value>", argument.Value()}});
   }
 }
@@ -99,14 +104,17 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
     const Argument& argument = launch.arguments[i];
     const int status = argument.Bind(kernel, i);
     if (log.Shows(launch.words->bound)) {
+      const std::string value = argument.is_number() ? " = " + argument.Value() : "";
       log.Debug(launch.words->bound, {{"<argument>", argument.name()},
+                                      {"< = value>", value},
                                       {"<index>", std::to_string(i)},
-                                      {"<status>", std::to_string(status)}});
+                                      {"<status>", std::to_string(status)},
+                                      {"<outcome>", status == CL_SUCCESS ? "success" : "fail"}});
     }
     if (status == CL_SUCCESS) continue;
     return log.Refuse(
         argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
-        {{"<argument>", argument.name()}, {"<method>", argument.method()}}, status);
+        {{"<argument>", argument.name()}, {"<group>", argument.group()}}, status);
   }
   return true;
 }
@@ -152,9 +160,11 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     return true;
   }
   // A launch that only lacks its event wasn't refused, and never ends the process.
-  return log.Refuse(
-      status == kLaunchWithoutEvent ? kUsualWords.refused_launch : launch.words->refused_launch,
-      {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
+  std::string_view refused = launch.words->refused_launch;
+  if (status == kLaunchWithoutEvent && refused.starts_with(kFatal)) {
+    refused = kUsualWords.refused_launch;
+  }
+  return log.Refuse(refused, {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
 }
 
 }  // namespace brivon::zelk::ops

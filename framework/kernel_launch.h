@@ -31,23 +31,26 @@ struct LaunchTarget {
 
 // What the log says about an operator's kernels, where it has words of its own. "<name>" and
 // "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
-// "<argument>" for theirs, and "<method>" for the one that adds the argument.
+// "<argument>" for theirs, "<group>" for that of the arguments, and "<variant>" for what the launch
+// says of its program.
 struct KernelWords {
-  // DEBUG lines, in the order in which they are written; null for none. The first is for each
-  // number among the arguments.
-  const char* argument = "<opname>::<method>: <argument> = <value>";
+  // DEBUG lines, in the order in which they are written; null for none, and "\n" between several.
+  // The first is for each number among the arguments.
+  const char* argument = "<opname>::<group>: <argument> = <value>";
   bool shows_arguments_last = false;  // behind the next two
   const char* created = "<name>::binary build";
   const char* reused = "<name>::GenKernels: kernel created before";
-  const char* bound = nullptr;  // for each argument, with its "<index>" and the "<status>"
+  // For each argument, with its "<index>", the "<status>" or the "<outcome>", and, behind a number,
+  // "< = value>".
+  const char* bound = nullptr;
   const char* launched = nullptr;
   // An ERROR line.
   const char* no_program = "<name>::no suitable prebuilt kernel, run empty kernel!";
   // In front of the runtime's status. Those that begin with "FATAL: " end the process, after the
   // others the launch has failed.
   const char* refused_buffer =
-      "FATAL: <opname>::<method>::GenKernels: setArg(<argument>) failed, err: ";
-  const char* refused_value = "FATAL: <opname>::<method>() setArg(<argument>) failed, err: ";
+      "FATAL: <opname>::<group>::GenKernels: setArg(<argument>) failed, err: ";
+  const char* refused_value = "FATAL: <opname>::<group>() setArg(<argument>) failed, err: ";
   const char* refused_launch = "ERROR: <name>::GenKernels: failed to launch kernel <kernel>, err: ";
 };
 inline constexpr KernelWords kUsualWords;
@@ -59,6 +62,7 @@ struct KernelLaunch {
   WorkSize work;
   std::string name;  // of the launch; the runtime gets none if it is empty
   const KernelWords* words = &kUsualWords;
+  JoinedText variant = "";  // of the program, for the words
   ProgramSearch find_program = nullptr;
   bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name
 };

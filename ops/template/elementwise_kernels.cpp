@@ -111,7 +111,7 @@ MappedTile ElementwiseTemplate::MapOperands(const Tile& tile) const {
 
 ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_padded) const {
   ArgumentList arguments;
-  arguments.EnterMethod(is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels");
+  arguments.BeginGroup(is_broadcast_ ? "GenKernelsBroadcast" : "GenKernels");
   for (const MappedMemory& input : tile.inputs) {
     arguments.Add("tilejob.inputs.at(input_index)", input.general());
   }
@@ -122,7 +122,7 @@ ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_
                            : is_padded   ? AddPaddedExtents
                                          : AddRowExtents;
   add_extents(op_info, tile.job, arguments);
-  arguments.EnterMethod("SetExtraArgs");
+  arguments.BeginGroup("SetExtraArgs");
   SetExtraArgs(tile, arguments);
   return arguments;
 }
