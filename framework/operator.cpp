@@ -170,7 +170,7 @@ bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_
   return true;
 }
 
-void Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
+bool Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
   ++constant_count_;
   HostMemoryInterface* memory = MemoryInterface();
   void* constant = memory == nullptr
@@ -179,10 +179,11 @@ void Operator::AddConstant(const char* constant_name, const void* contents, size
                              mem_delegate->layer_id, static_cast<int32_t>(size), constant_name);
   if (constant != nullptr) {
     std::memcpy(constant, contents, size);
-    return;
+    return true;
   }
   ZELK_LOG(INFO) << name() << "::Initialize: Got nullptr from AddProprietaryConstTensor().";
   missing_constant_ = constant_name;
+  return false;
 }
 
 MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
