@@ -232,5 +232,24 @@ TEST(LstmTest, PartsOfTensorsAreRefused) {
   EXPECT_THAT(log.Take(), HasSubstr("the kernels only take whole tensors without padding"));
 }
 
+// The support check doesn't compare the sizes of the outputs.
+TEST(LstmTest, OutputsHaveRoomForTheCell) {
+  for (const size_t small : {0, 1}) {
+    ZelkOpInfo_V2_0 info = DescribeLstm();
+    info.outputs[small].shape.dims = {2, 3};
+    info.outputs[1 - small].shape.dims = {2, 5};
+    Host host;
+    host.Create(info);
+    ASSERT_TRUE(Plan(host, info));
+    KeptLog log(4);
+    EXPECT_EQ(host.Generate(WholeTile(info)), "refused");
+    EXPECT_THAT(log.Take(), HasSubstr("the cell writes past an output of "));
+    info.outputs[small].shape.dims = {2, 4};
+    host.Create(info);
+    ASSERT_TRUE(Plan(host, info, 1));
+    EXPECT_THAT(host.Generate(WholeTile(info), 1), testing::StartsWith("launch"));
+  }
+}
+
 }  // namespace
 }  // namespace brivon::zelk::ops::test

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -290,6 +291,11 @@ class LSTM : public Operator {
   bool Generate(const Tile& tile) override {
     tile.log("", {"LSTM::GenKernels"});
     if (!HasWholeOperands(tile.job, op_info, kName)) return false;
+    for (const TileTensorInfo_V2_0& output : std::span(tile.job.outputs).first(kOutputs)) {
+      if (ElementCount(output.shape) < ElementCount(tile.job.inputs[kPrevOutput].shape)) {
+        return tile.Refuse("the cell writes past an output of ", output.shape.DebugStr());
+      }
+    }
     const MappedMemory gates = tile.Map(gates_), joined_inputs = tile.Map(joined_inputs_);
     if (gates.kind() == kNoMemory || joined_inputs.kind() == kNoMemory) {
       return tile.Refuse("failed to set args to kernel object");
