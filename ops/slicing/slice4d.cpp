@@ -19,7 +19,7 @@ class Slice4D : public SliceOperator {
   static constexpr char kName[] = "[VLX NN] Slice4D";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    if (!HasSliceTensors(check, info, {"begin", "size"})) return false;
+    if (!HasSliceTensors(check, kName, {"begin", "size"})) return false;
     const std::vector<uint32_t>& shape = info.inputs[0].shape.dims;
     check.log({{"shape[<i>] = ", shape}});
     const auto begins = *ConstantValues<int32_t>(info.inputs[1], shape.size());
@@ -41,17 +41,14 @@ class Slice4D : public SliceOperator {
   }
 
  private:
-  void Prepare() override { log("<name>::Initialize : ", {"start", "end"}); }
-
-  // The kernel writes as much as the constants say, whatever the shape of the output.
-  Shape_V2_0 Written() const {
-    Shape_V2_0 written = op_info.inputs[0].shape;
-    const auto begins = *ConstantValues<int32_t>(op_info.inputs[1], written.dims.size());
-    const auto sizes = *ConstantValues<int32_t>(op_info.inputs[2], written.dims.size());
+  void Prepare() override {
+    log("<name>::Initialize : ", {"start", "end"});
+    slice_ = op_info.inputs[0].shape;
+    const auto begins = *ConstantValues<int32_t>(op_info.inputs[1], slice_.dims.size());
+    const auto sizes = *ConstantValues<int32_t>(op_info.inputs[2], slice_.dims.size());
     for (size_t i = 0; i < sizes.size(); ++i) {
-      written.dims[i] = sizes[i] == kToTheEnd ? written.dims[i] - begins[i] : sizes[i];
+      slice_.dims[i] = sizes[i] == kToTheEnd ? slice_.dims[i] - begins[i] : sizes[i];
     }
-    return written;
   }
 
   bool Generate(const Tile& tile) override {
@@ -61,14 +58,16 @@ class Slice4D : public SliceOperator {
               {"rank = ", data.shape.dims.size()},
               {"Extend dim to 4D"},
               {"dim[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }}});
-    if (ElementCount(room) < ElementCount(Written())) {
+    if (ElementCount(room) < ElementCount(slice_)) {
       return tile.Refuse("an output of ", room.DebugStr(), " has no room for a slice of ",
-                         Written().DebugStr());
+                         slice_.DebugStr());
     }
     ArgumentList shape;
     shape.Add({"dim_0", "dim_1", "dim_2", "dim_3"}, FourEntries(data.shape.dims, 1));
     return LaunchSlice(tile, "slice4D_", "Slice4D", {"begin", "size"}, shape);
   }
+
+  Shape_V2_0 slice_;  // all of which the kernel writes, whatever the shape of the output
 };
 
 static const ZelkOpRegistry<Slice4D> registry(BuiltinOperator::SLICE);

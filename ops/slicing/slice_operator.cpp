@@ -16,7 +16,7 @@ constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 
 constexpr KernelWords kWords{
     .argument = nullptr,
-    .created = "<name>::GenKernels: CreateKernelWithBinary with <program>",
+    .created = "<name>::GenKernels: CreateKernelWithBinary with <program>_bin",
     .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
     .launched = "<name>::GenKernels: addNDRangeKernelVLX",
     .refused_buffer = "FATAL: <name>::<group>: setArg(<index>) fail, err: ",
@@ -37,7 +37,7 @@ bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
 
 }  // namespace
 
-bool SliceOperator::HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info,
+bool SliceOperator::HasSliceTensors(SupportCheck& check, const char* name,
                                     std::initializer_list<const char*> constants) {
   const size_t count = 1 + constants.size();
   const auto each_constant = [count](const auto& rule) {
@@ -55,14 +55,15 @@ bool SliceOperator::HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& 
       !check.OutputDimensions(0)) {
     return false;
   }
-  const size_t rank = info.inputs[0].shape.dims.size();
+  const std::vector<Tensor_V2_0>& inputs = check.info().inputs;
+  const size_t rank = inputs[0].shape.dims.size();
   check.log({{"rank = ", rank}});
   return each_constant([&](size_t i) {
     const std::string constant = constants.begin()[i - 1];
-    const auto values = ConstantValues<int32_t>(info.inputs[i], rank);
+    const auto values = ConstantValues<int32_t>(inputs[i], rank);
     if (!values) {
-      return check.Refuse(check.log.Complete("<name>::IsSupported: "), constant,
-                          " is no constant with ", rank, " values");
+      return check.Refuse(name, "::IsSupported: ", constant, " is no constant with ", rank,
+                          " values");
     }
     check.log({{(constant + "[<i>] = ").c_str(), *values}});
     return true;

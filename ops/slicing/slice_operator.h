@@ -15,7 +15,7 @@ class SliceOperator : public Operator {
 
   // Input 0 is the data. Each other input is a constant of that name, with one value for each
   // dimension of the data.
-  static bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info,
+  static bool HasSliceTensors(SupportCheck& check, const char* name,
                               std::initializer_list<const char*> constants);
 
   size_t InputCount() const override { return 3; }  // all that any of the programs take

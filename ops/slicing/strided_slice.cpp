@@ -14,7 +14,7 @@ class StridedSlice : public SliceOperator {
   static constexpr char kName[] = "[VLX NN] StridedSlice";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    if (!HasSliceTensors(check, info, {"begin", "end", "stride"})) return false;
+    if (!HasSliceTensors(check, kName, {"begin", "end", "stride"})) return false;
     const size_t rank = info.inputs[0].shape.dims.size();
     const auto strides = *ConstantValues<int32_t>(info.inputs[3], rank);
     if (!check.OutputRank(0, rank, rank) ||
