@@ -25,6 +25,7 @@ void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   if (offsets.size() < shape.size()) {
     offsets.insert(offsets.begin(), shape.size() - offsets.size(), 0);
   }
+  if (pitch.size() < offsets.size()) pitch.insert(pitch.begin(), offsets.size() - pitch.size(), 1);
   size_t rank = shape.size();
   while (rank > tensor.shape.dims.size() && shape[shape.size() - rank] == 1) --rank;
   KeepInnermost(shape, rank);

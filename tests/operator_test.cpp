@@ -101,6 +101,14 @@ TEST(OperatorTest, ATileKeepsItsPlaceWithoutTheDimensionsThatGo) {
   EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{5, 0}));
 }
 
+TEST(OperatorTest, OffsetsMayHaveMoreDimensionsThanTheTile) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  job.inputs[0].offset.offsets = {0, 0, 1, 0};
+  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (std::vector<uint32_t>{1, 0}));
+}
+
 TEST(OperatorTest, NobodyPlansOrGeneratesWhatIsNotServed) {
   Probe probe(Description(2), {nullptr, nullptr}, kKind);
   KeptLog log(4);
