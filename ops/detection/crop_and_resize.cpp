@@ -91,11 +91,7 @@ class CropAndResize : public Operator {
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
                           tile.Map(crops), tile.Map(memory_pool_)};
 
-    const WorkSize work = OneWorkGroup(tile.device());
-    tile.log("", {{"cuWorkItems:", [&] {
-                     return TextOf(work.global[0],
-                                   "         workItems:", AllComputeUnits(tile.device()).global[0]);
-                   }}});
+    tile.LogWorkItems();
     tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
               {"zero_delta =", FirstZeroPoint(op_info.inputs[1])},
               {"extra_value = ", kExtraValue},
@@ -127,7 +123,7 @@ class CropAndResize : public Operator {
                                       Argument::As<uint16_t>("depth", crop[3]),
                                       Argument::As<uint16_t>("roi_num", box_count),
                                       Argument::As<uint16_t>("batch_num", image[0])},
-                        .work = work,
+                        .work = OneWorkGroup(tile.device()),
                         .name = tile.JobName(kKernel),
                         .words = &kWords});
   }
