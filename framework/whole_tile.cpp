@@ -6,9 +6,14 @@
 namespace brivon::zelk::ops {
 namespace {
 
+// Of a tile. A scalar has one element along one dimension.
+size_t LargestRank(const Tensor_V2_0& tensor) {
+  return std::max<size_t>(tensor.shape.dims.size(), 1);
+}
+
 bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   const size_t rank = operand.shape.dims.size();
-  return rank <= tensor.shape.dims.size() && operand.pitch.dims.size() == rank &&
+  return rank > 0 && rank <= LargestRank(tensor) && operand.pitch.dims.size() == rank &&
          operand.offset.offsets.size() == rank;
 }
 
@@ -19,6 +24,7 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
 void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
+  if (shape.empty() && tensor.shape.dims.empty()) shape = {1};
   if (pitch.size() < shape.size()) {
     pitch.insert(pitch.begin(), shape.begin(), shape.end() - std::ssize(pitch));
   }
@@ -27,7 +33,7 @@ void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   }
   if (pitch.size() < offsets.size()) pitch.insert(pitch.begin(), offsets.size() - pitch.size(), 1);
   size_t rank = shape.size();
-  while (rank > tensor.shape.dims.size() && shape[shape.size() - rank] == 1) --rank;
+  while (rank > LargestRank(tensor) && shape[shape.size() - rank] == 1) --rank;
   KeepInnermost(shape, rank);
   // What lies before the tile along an outer dimension does so along the next, too.
   while (offsets.size() > std::max<size_t>(rank, 1)) {

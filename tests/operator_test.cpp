@@ -109,6 +109,21 @@ TEST(OperatorTest, OffsetsMayHaveMoreDimensionsThanTheTile) {
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (std::vector<uint32_t>{1, 0}));
 }
 
+TEST(OperatorTest, AScalarHasOneElement) {
+  ZelkOpInfo_V2_0 info = Description(1);
+  info.inputs[0].shape.dims.clear();
+  Probe probe(info, {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  using Values = std::vector<uint32_t>;
+  for (const Values& shape : {Values{}, Values{1}, Values{1, 1}}) {
+    job.inputs[0].shape.dims = shape;
+    ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+    EXPECT_EQ(probe.generated.inputs[0].shape.dims, Values{1});
+    EXPECT_EQ(probe.generated.inputs[0].pitch.dims, Values{1});
+    EXPECT_EQ(probe.generated.inputs[0].offset.offsets, Values{0});
+  }
+}
+
 TEST(OperatorTest, NobodyPlansOrGeneratesWhatIsNotServed) {
   Probe probe(Description(2), {nullptr, nullptr}, kKind);
   KeptLog log(4);
