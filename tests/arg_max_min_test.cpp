@@ -218,6 +218,36 @@ TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
   }
 }
 
+TEST(ArgMaxMinTest, TilesMayHaveMoreOuterDimensions) {
+  const Search search{kArgMax, Int8, {4, 8}, {4}, {1}};
+  Host host;
+  host.Create(search.Describe());
+  const std::vector<ShapeOffset> tiles = host.GetOutputShapeOffset({At({1, 2, 8}, {0, 2, 0})});
+  ASSERT_EQ(tiles.size(), 1u);
+  EXPECT_EQ(tiles[0].first.dims, (Dims{1, 2}));
+  EXPECT_EQ(tiles[0].second.offsets, (Dims{0, 2}));
+  EXPECT_THAT(host.Generate({{{kL1, {1, 2, 8}}}, {{kL1, {1, 2}}}}),
+              HasSubstr("u32 1, u32 1, u32 2, u32 8, u32 3,"));
+
+  KeptLog log(4);
+  for (const auto& inputs : {std::vector<ShapeOffset>(), {At({8}, {0})}}) {
+    EXPECT_TRUE(host.GetOutputShapeOffset(inputs).empty());
+    EXPECT_EQ(log.Take(),
+              "ERROR: [VLX NN] ArgMax::GetOutputShapeOffset: "
+              "there is no tile of input 0 with 2 or more dimensions\n");
+  }
+}
+
+TEST(ArgMaxMinTest, TheAxisMayLieAtAnyAddress) {
+  const Search search{kArgMax, Int8, {4, 8}, {4}, {0}};
+  alignas(uint32_t) const uint8_t data[] = {7, 1, 0, 0, 0};
+  ZelkOpInfo_V2_0 info = search.Describe();
+  info.inputs[1].data = data + 1;
+  Host host;
+  host.Create(info);
+  EXPECT_THAT(host.Generate({{{kL1, {4, 8}}}, {{kL1, {4}}}}), HasSubstr("u32 4, u32 8, u32 3,"));
+}
+
 TEST(ArgMaxMinTest, ARefusedArgumentEndsTheProcess) {
   const Search search{kArgMin, Int8, {4, 8}, {4}, {1}};
   Host host;

@@ -82,22 +82,18 @@ class ArgExtremum : public Operator {
   }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
-    if (!HasInputTile(inputs, name())) return {};
     const size_t rank = op_info.inputs[0].shape.dims.size();
     if (rank == 1) return Operator::OutputTiles({});  // a single element
     log("", {{"axis=", axis_}, {"input_dims=", rank}});
+    if (!HasInputTile(inputs, name(), rank)) return {};
     ShapeOffset tile = inputs[0];
+    tile.second.offsets.resize(tile.first.dims.size());
     for (std::vector<uint32_t>* values : {&tile.first.dims, &tile.second.offsets}) {
-      if (values->size() != rank) {
-        ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: the input tile has " << values->size()
-                        << " dimensions, not " << rank;
-        return {};
-      }
-      values->erase(values->begin() + static_cast<std::ptrdiff_t>(axis_));
+      values->erase(values->end() - static_cast<std::ptrdiff_t>(rank - axis_));
       if (!DoublesOutput()) continue;
       log({"This is ArgmaxResize2x2 !!"});
-      (*values)[1] *= 2;
-      (*values)[2] *= 2;
+      values->end()[-2] *= 2;
+      values->end()[-1] *= 2;
     }
     return {tile};
   }

@@ -22,9 +22,10 @@ bool HasShortStrides(const TileJob_V2_0& job, const char* name, uint64_t largest
   return true;
 }
 
-bool HasInputTile(const std::vector<ShapeOffset>& inputs, const char* name) {
-  if (!inputs.empty()) return true;
-  ZELK_LOG(ERROR) << name << "::GetOutputShapeOffset: there is no input tile";
+bool HasInputTile(const std::vector<ShapeOffset>& inputs, const char* name, size_t rank) {
+  if (!inputs.empty() && inputs[0].first.dims.size() >= rank) return true;
+  ZELK_LOG(ERROR) << name << "::GetOutputShapeOffset: there is no tile of input 0 with " << rank
+                  << " or more dimensions";
   return false;
 }
 

@@ -10,6 +10,7 @@
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
+#include "ops/reduction/reduction_rules.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -200,16 +201,10 @@ class TopK : public Operator {
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (IsSorted(op_info)) return Operator::OutputTiles({});
-    const std::vector<uint32_t>& values = op_info.outputs[0].shape.dims;
-    const size_t rank = op_info.inputs[0].shape.dims.size();
-    if (values.size() < rank || inputs.empty() || inputs[0].first.dims.size() != rank) {
-      ZELK_LOG(ERROR) << kName << "::GetOutputShapeOffset: there is no input tile of " << rank
-                      << " dimensions, or no output tile for it";
-      return {};
-    }
+    if (!HasInputTile(inputs, kName, op_info.inputs[0].shape.dims.size())) return {};
     ShapeOffset tile = inputs[0];
-    tile.first.dims.back() = values[rank - 1];
-    tile.second.offsets.resize(rank);
+    tile.first.dims.back() = op_info.outputs[0].shape.dims.back();
+    tile.second.offsets.resize(tile.first.dims.size());
     tile.second.offsets.back() = 0;
     return {tile, tile};
   }
