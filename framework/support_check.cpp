@@ -47,6 +47,10 @@ bool SupportCheck::InputExtent(size_t i, size_t dimension, int32_t largest) {
   return Extent("Input", i, info_.inputs[i], dimension, largest);
 }
 
+bool SupportCheck::OutputExtent(size_t i, size_t dimension, int32_t largest) {
+  return Extent("Output", i, info_.outputs[i], dimension, largest);
+}
+
 bool SupportCheck::SameShape(size_t input, size_t output) {
   const Shape_V2_0 &a = info_.inputs[input].shape, &b = info_.outputs[output].shape;
   return Require(a.dims == b.dims, "Input shape", input, "(", a.DebugStr(), ") is not equal to ",

@@ -37,6 +37,7 @@ class SupportCheck {
   bool OutputDimensions(size_t i, int32_t largest = kLargestDimension);
   // The same for a single dimension, of which a kernel takes less.
   bool InputExtent(size_t i, size_t dimension, int32_t largest);
+  bool OutputExtent(size_t i, size_t dimension, int32_t largest);
   bool SameShape(size_t input, size_t output);  // in rank and every dimension
   bool SameType(size_t input, size_t output);
   bool SameQuantisation(size_t input, size_t output);

@@ -85,6 +85,8 @@ TEST(TopKTest, ExtentsThatNoTileCutsFitTheKernels) {
        "430,000 byte"},
       {Int8, {1, 8, 100}, {8, 5}, "Output shape dimension(2) is not supported!"},
       {Float16, {1, 8, 100}, {8, 5}, ""},
+      {Int8, {4, 0}, {4, 5}, "Dim 1 of Input 0(0) is not between 1 and 2147483647"},
+      {Float16, {4, 8}, {0, 5}, "Dim 0 of Output 0(0) is not between 1 and 65535"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Ranking(c.type, c.input, c.values)), c.reason);

@@ -17,8 +17,8 @@ namespace {
 
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16};
 constexpr TypeSet kPositions{TensorDataType::Int32};
-constexpr uint32_t kLargestExtent = std::numeric_limits<uint16_t>::max();  // that a kernel takes
-constexpr uint32_t kMemoryPoolSize = 435000;                               // in bytes
+constexpr int32_t kLargestExtent = std::numeric_limits<uint16_t>::max();  // that a kernel takes
+constexpr uint32_t kMemoryPoolSize = 435000;                              // in bytes
 
 // Floats are sorted in a pool of L1 memory, as whole tensors. Bytes are searched, tile by tile.
 bool IsSorted(const ZelkOpInfo_V2_0& info) {
@@ -52,19 +52,10 @@ bool FitsMemoryPool(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 // Whether there is something to rank, and kernels take what no tile cuts: the rows, and of sorted
 // tensors every dimension.
 bool HasShortRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const auto is_short = [&](const char* side, const std::vector<uint32_t>& dims) {
-    for (size_t d = 0; d < dims.size(); ++d) {
-      const bool is_cut = !IsSorted(info) && d + 1 < dims.size();
-      if (dims[d] == kDynamicDimension || (dims[d] > 0 && (is_cut || dims[d] <= kLargestExtent))) {
-        continue;
-      }
-      return check.Refuse("Dim ", d, " of ", side, " 0(", dims[d], ") is not between 1 and ",
-                          kLargestExtent);
-    }
-    return true;
-  };
-  return is_short("Input", info.inputs[0].shape.dims) &&
-         is_short("Output", info.outputs[0].shape.dims);
+  const int32_t largest = IsSorted(info) ? kLargestExtent : std::numeric_limits<int32_t>::max();
+  return check.InputDimensions(0, largest) && check.OutputDimensions(0, largest) &&
+         check.InputExtent(0, info.inputs[0].shape.dims.size() - 1, kLargestExtent) &&
+         check.OutputExtent(0, info.outputs[0].shape.dims.size() - 1, kLargestExtent);
 }
 
 // What the kernels know of a tile, from the innermost dimension on.
@@ -93,7 +84,7 @@ std::optional<TileInfo4D> DescribeTile(const TileJob_V2_0& job) {
     fits = fits && operand->pitch.dims.size() <= 4 && BoundedElementCount(operand->pitch.dims);
   }
   for (size_t d = 0; d < 4; ++d) {
-    fits = fits && from[d] <= kLargestExtent && to[d] <= kLargestExtent;
+    fits = fits && std::max(from[d], to[d]) <= uint32_t{kLargestExtent};
     tile.input_extents[d] = static_cast<uint16_t>(from[d]);
     tile.output_extents[d] = static_cast<uint16_t>(to[d]);
   }
@@ -165,7 +156,7 @@ class TopK : public Operator {
                          ") is not equal to Output shape1(", positions.DebugStr(), ")") &&
            (!is_custom || HasCustomK(check, info)) &&
            (!IsSorted(info) || FitsMemoryPool(check, info)) && check.SameQuantisation(0, 0) &&
-           HasShortRows(check, info) &&
+           HasShortRows(check, info) && (is_custom || check.InputDimensions(1)) &&
            (IsSorted(info) || check.OutputRank(0, info.inputs[0].shape.dims.size())) &&
            check.Require(!is_custom, "No device program serves VLX_TopK");
   }
