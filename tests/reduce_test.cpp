@@ -59,6 +59,7 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
       {{kMax, UInt8({4, 65535}), row}, ""},
       {{kMax, UInt8({131072, 8}), UInt8({131072})}, ""},
       {{kMax, rows, UInt8({1}), {0, 1}}, ""},
+      {{kMin, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
       {{kMax, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
       {{kMax, rows, UInt8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
       {{kMax, MakeTensor(Type::Float32, {4, 8}), row},

@@ -115,6 +115,9 @@ class MaxPool2D : public Pooling {
            check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
            // What the arguments of the kernels hold.
            check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
+           // A fused activation has its bounds in the scale of the output.
+           (!IsActivationSupported(options.mFusedActivationFunction) ||
+            check.EightBitOperandsAreQuantised()) &&
            FitsQuantParms(check, info);
   }
 
