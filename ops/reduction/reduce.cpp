@@ -146,6 +146,7 @@ class Reduce : public Operator {
  private:
   static constexpr KernelWords kWords{
       .argument = "[VLX NN] Reduce::GenKernels: <argument>=<value>",
+      .shows_arguments_last = true,
       .created = "[VLX NN] Reduce::kernel New a kernel",
       .reused = "[VLX NN] Reduce::kernel with same arg already exist",
       .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
@@ -160,7 +161,7 @@ class Reduce : public Operator {
   void ProposeTiles() override {
     const Shape_V2_0 &input = op_info.inputs[0].shape, &axes = op_info.inputs[1].shape;
     ProposeBasicTiles(input.dims.size() < 2 ? std::vector<Shape_V2_0>()
-                                            : std::vector{BasicTile(input, *axes_), axes});
+                                            : std::vector{BasicTile(input, axes_), axes});
   }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
@@ -169,20 +170,21 @@ class Reduce : public Operator {
     if (inputs[0].first.dims.size() != input_rank) {
       ZELK_LOG(FATAL) << "tileInputShape.Rank() == inputRank";
     }
-    if (!OptionsOf<ReducerOptions>(op_info)->mKeepDims && axes_->count() != input_rank &&
-        op_info.outputs[0].shape.dims.size() + axes_->count() != input_rank) {
+    if (!OptionsOf<ReducerOptions>(op_info)->mKeepDims && axes_.count() != input_rank &&
+        op_info.outputs[0].shape.dims.size() + axes_.count() != input_rank) {
       ZELK_LOG(ERROR) << "Reduce: difference of input/output rank not eqal to num of reduce axis("
-                      << axes_->count() << ").";
+                      << axes_.count() << ").";
     }
-    largest_result_ = std::max(largest_result_, axes_->RemainingCount(inputs[0].first));
-    return {axes_->OutputTile(inputs[0])};
+    largest_result_ = std::max(largest_result_, axes_.RemainingCount(inputs[0].first));
+    return {axes_.OutputTile(inputs[0])};
   }
 
   // For results to which several tiles contribute. An element of any type takes a byte.
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
+    log("", {"[VLX NN] Reduce::RequestInternalMemory:"});
     return Reserve(
         temporary_, "redTemp",
-        largest_result_ != 0 ? largest_result_ : axes_->RemainingCount(op_info.inputs[0].shape));
+        largest_result_ != 0 ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape));
   }
 
   size_t InputCount() const override { return 1; }  // kernels know the axes
@@ -191,14 +193,14 @@ class Reduce : public Operator {
     tile.log("", {"Reduce::GenKernels!"});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
     if (!HasShortStrides(tile.job, kName)) return false;
-    const std::optional<ReducedTile> reduced = axes_->Describe(tile.job, kName);
+    const std::optional<ReducedTile> reduced = axes_.Describe(tile.job, kName);
     if (!reduced) return false;
     const Extents4 offset = InnermostFirst(input.src_offset);
     const Extents4 &in = reduced->input_strides, &out = reduced->output_strides;
     const TileInfo4D param4D{reduced->input_extents, reduced->output_extents,
                              {in[1], in[2], in[3]},  {out[1], out[2], out[3]},
-                             offset.entries,         axes_->Reduce(offset, 0).entries};
-    const TilePosition position(param4D, *axes_, op_info.inputs[0].shape);
+                             offset.entries,         axes_.Reduce(offset, 0).entries};
+    const TilePosition position(param4D, axes_, op_info.inputs[0].shape);
     const Buffers buffers{tile.Map(input), tile.Map(output), tile.Map(temporary_)};
     tile.log("<name>::flag:", {{"", [&] { return buffers.BuildCLFlags(op_info); }}});
 
@@ -211,7 +213,7 @@ class Reduce : public Operator {
                    {"remainC", static_cast<uint8_t>(param4D.inShape[0])},
                    {"firstTileInAxis", position.firstTileInAxis},
                    {"lastTileInAxis", position.lastTileInAxis},
-                   {"ReduceConfig", axes_->config()}});
+                   {"ReduceConfig", axes_.config()}});
     if (Requantises(op_info)) {
       const QuantParms quantisation(op_info);
       arguments.BeginGroup("9~14");
@@ -230,7 +232,7 @@ class Reduce : public Operator {
                         .words = &kWords});
   }
 
-  std::optional<ReducedAxes> axes_;
+  ReducedAxes axes_;
   uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
   uint64_t temporary_ = kNoMemoryHandle;
 };

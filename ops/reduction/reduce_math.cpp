@@ -72,10 +72,10 @@ struct Buffers {
             "_hwrequant_bin"};
   }
 
-  std::string BuildCLFlags(TensorDataType type, float multiplier) const {
+  std::string BuildCLFlags(TensorDataType type) const {
     const bool is_signed = type == TensorDataType::Int8;
     const TensorDataType wide = is_signed ? TensorDataType::Int16 : TensorDataType::UInt16;
-    std::string options;
+    std::string options = " -cl-restrict-access";
     const auto add = [&](const char* option, const std::string& value) {
       options += std::string(" -D") + option + "=" + value;
     };
@@ -88,9 +88,7 @@ struct Buffers {
     options += TypeFlag(type);
     add("UREG_ACC_SPACE", UniPointerType(accumulator.kind(), TensorDataType::Int32));
     add("ADDR_SPACE_ACC", AddressSpace(accumulator.kind()));
-    if (multiplier != 1) options += " -DNEED_RESCALE";
-    if (multiplier != 1) options += multiplier < 1 ? " -DHW_REQUANT" : " -DSW_REQUANT";
-    return options;
+    return options + " -DNEED_RESCALE -DHW_REQUANT";
   }
 };
 
@@ -168,29 +166,26 @@ class ReduceMath : public Operator {
   }
 
   void ProposeTiles() override {
-    ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, *axes_), op_info.inputs[1].shape});
+    ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, axes_), op_info.inputs[1].shape});
   }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (!HasInputTile(inputs, kName)) return {};
     const size_t input_rank = op_info.inputs[0].shape.dims.size();
-    const Shape_V2_0& output = op_info.outputs[0].shape;
-    const bool has_more_dimensions = output.dims.size() > input_rank;
+    const size_t output_rank = op_info.outputs[0].shape.dims.size();
+    const bool has_more_dimensions = output_rank > input_rank;
     if (has_more_dimensions) {
-      ZELK_LOG(ERROR) << "outputDims: " << output.dims.size()
-                      << "should be <= inputDims: " << input_rank;
+      ZELK_LOG(ERROR) << "outputDims: " << output_rank << "should be <= inputDims: " << input_rank;
     }
-    if (has_more_dimensions || SumsAcrossTiles(*axes_) || axes_->count() == input_rank) {
-      ShapeOffset whole(output, {});
-      whole.second.offsets.resize(output.dims.size());
-      return {whole};
+    if (has_more_dimensions || SumsAcrossTiles(axes_) || axes_.count() == input_rank) {
+      return Operator::OutputTiles({});  // the whole output
     }
-    return {axes_->OutputTile(inputs[0])};
+    return {axes_.OutputTile(inputs[0])};
   }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     const uint64_t sums =
-        SumsAcrossTiles(*axes_) ? axes_->RemainingCount(op_info.inputs[0].shape) : 0;
+        SumsAcrossTiles(axes_) ? axes_.RemainingCount(op_info.inputs[0].shape) : 0;
     return Reserve(accumulator_, "accTemp", sums * sizeof(int32_t));
   }
 
@@ -199,18 +194,16 @@ class ReduceMath : public Operator {
   bool Generate(const Tile& tile) override {
     tile.log("", {"ReduceMath::GenKernels"});
     if (!HasShortStrides(tile.job, kName)) return false;
-    const std::optional<ReducedTile> reduced = axes_->Describe(tile.job, kName);
+    const std::optional<ReducedTile> reduced = axes_.Describe(tile.job, kName);
     if (!reduced) return false;
     const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.outputs[0]),
                           tile.Map(accumulator_)};
     const Tensor_V2_0& input = op_info.inputs[0];
-    const float multiplier = RealMultiplier(op_info, *axes_);
-    tile.log("<name>::flag: -cl-restrict-access",
-             {{"", [&] { return buffers.BuildCLFlags(input.type, multiplier); }}});
+    tile.log("<name>::flag:", {{"", [&] { return buffers.BuildCLFlags(input.type); }}});
 
-    const Rescaling rescaling(FirstZeroPoint(op_info.outputs[0]), multiplier);
+    const Rescaling rescaling(FirstZeroPoint(op_info.outputs[0]), RealMultiplier(op_info, axes_));
     const uint32_t requant_offset =  // takes the zero points out of a sum
-        *axes_->ReducedCount(input.shape) * static_cast<uint32_t>(NegatedZeroPoint(input));
+        *axes_.ReducedCount(input.shape) * static_cast<uint32_t>(NegatedZeroPoint(input));
     const ReduceMathShapeRecord shapes(*reduced);
     const uint16_t row = reduced->input_extents[0];
     const uint32_t index = TileIndex(tile.job);
@@ -221,7 +214,7 @@ class ReduceMath : public Operator {
     arguments.BeginGroup("setArg(1)");
     arguments.Add("result", buffers.result.placed());
     arguments.BeginGroup("setArg(2~8)");
-    arguments.Add({{"axes", uint16_t{axes_->config()}},
+    arguments.Add({{"axes", uint16_t{axes_.config()}},
                    {"requant offset", requant_offset},
                    {"output offset", static_cast<uint8_t>(rescaling.offset)},
                    {"shapes", shapes},
@@ -229,8 +222,8 @@ class ReduceMath : public Operator {
                    {"rest of the row", static_cast<uint16_t>(row & 127)},
                    {"half block", static_cast<uint8_t>(row >> 7 & 1)}});
     arguments.BeginGroup("DO_ACC setArg");
-    arguments.Add(SumsAcrossTiles(*axes_) ? Argument("sums", sums)
-                                          : Argument::Nullable("sums", sums));
+    arguments.Add(SumsAcrossTiles(axes_) ? Argument("sums", sums)
+                                         : Argument::Nullable("sums", sums));
     arguments.Add({{"continues", static_cast<uint8_t>(index != 0)},
                    {"goes on", static_cast<uint8_t>(index != TileCount(tile.job) - 1)}});
     arguments.BeginGroup("Requant method setArg");
@@ -244,7 +237,7 @@ class ReduceMath : public Operator {
                         .words = &kWords});
   }
 
-  std::optional<ReducedAxes> axes_;
+  ReducedAxes axes_;
   uint64_t accumulator_ = kNoMemoryHandle;
 };
 

@@ -29,10 +29,10 @@ bool HasAxes(SupportCheck& check, const ZelkOpInfo_V2_0& info, int32_t largest) 
                      [&](int32_t axis) { return check.Within("axis", axis, -rank, largest); });
 }
 
-ReducedAxes::ReducedAxes(const ZelkOpInfo_V2_0& info, bool stay) : stay_(stay) {
-  if (info.inputs.empty() || info.outputs.empty()) return;
-  input_rank_ = info.inputs[0].shape.dims.size();
-  output_rank_ = info.outputs[0].shape.dims.size();
+ReducedAxes::ReducedAxes(const ZelkOpInfo_V2_0& info, bool stay)
+    : stay_(stay),
+      input_rank_(info.inputs[0].shape.dims.size()),
+      output_rank_(info.outputs[0].shape.dims.size()) {
   const auto rank = static_cast<int64_t>(input_rank_);
   for (const int64_t axis : ListedAxes(info)) {
     const int64_t dimension = axis < 0 ? -1 - axis : rank - 1 - axis;

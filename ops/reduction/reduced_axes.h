@@ -29,8 +29,9 @@ struct ReducedTile {
 // Dimensions count from the innermost one.
 class ReducedAxes {
  public:
-  // None unless the description has axes. Reduced dimensions stay in the output with an extent of
-  // 1, or disappear from it.
+  ReducedAxes() = default;
+  // Those of a description that HasAxes. Reduced dimensions stay in the output with an extent of 1,
+  // or disappear from it.
   ReducedAxes(const ZelkOpInfo_V2_0& info, bool stay);
 
   bool Has(size_t dimension) const { return (config_ >> dimension & 1) != 0; }
@@ -55,7 +56,7 @@ class ReducedAxes {
  private:
   size_t RemainingRank() const { return input_rank_ - count(); }
 
-  bool stay_;
+  bool stay_ = false;
   uint8_t config_ = 0;
   size_t input_rank_ = 0;
   size_t output_rank_ = 0;
