@@ -389,8 +389,28 @@ TEST(BatchMatMulTest, TilesThatCantBeMultipliedAreRefused) {
   EXPECT_EQ(refusal(host, other),
             error + "the tile is larger than its internal memory was planned for\n");
   other = tile;
+  other.inputs[0].shape = {8, 20};
+  other.inputs[1].shape = {20, 8};
+  EXPECT_EQ(refusal(host, other), error + "a sum has 40 terms, not 20\n");
+  for (size_t i = 0; i < 3; ++i) {
+    other = tile;
+    Operand& operand = i < 2 ? other.inputs[i] : other.outputs[0];
+    operand.pitch = {operand.shape[0], operand.shape[1] - 1};
+    EXPECT_EQ(refusal(host, other), error + "the pitch of an operand is smaller than its shape\n");
+  }
+  other = tile;
   other.inputs[2].kind = kNoMemory;
   EXPECT_EQ(refusal(host, other), error + "an operand has no memory\n");
+}
+
+TEST(BatchMatMulTest, TheLengthOfSumsMayBeOpen) {
+  Host host;
+  const Tensor_V2_0 x = Int8Tensor({8, kDynamicDimension}), y = Int8Tensor({kDynamicDimension, 8});
+  host.Create(Describe(126, {x, y}, {Int8Tensor({8, 8})}, Options(false, false)));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{8, 40}}}, {{{40, 8}}}}));
+  EXPECT_THAT(host.Generate({.inputs = {{kL1, {8, 40}}, {kL1, {40, 8}}, {kL1, {64}}, {kL1, {64}}},
+                             .outputs = {{kL1, {8, 8}}}}),
+              HasSubstr("launch batch_matmul"));
 }
 
 TEST(BatchMatMulTest, NothingRunsWithoutSelectTables) {

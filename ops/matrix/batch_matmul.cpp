@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -56,6 +57,11 @@ std::optional<MatMulExtents> ProductOf(const RecordExtents& x, const RecordExten
   const MatMulExtents product = layout.Product(x, y);
   if (!has_size(x) || !has_size(y) || layout.Y(product) != y) return std::nullopt;
   return product;
+}
+
+bool HasRoom(const MatrixOperand& operand) {
+  const RecordExtents &shape = operand.extents.shape, &pitch = operand.extents.pitch;
+  return std::equal(shape.begin(), shape.end(), pitch.begin(), std::less_equal());
 }
 
 bool HasOneScale(const Tensor_V2_0& tensor) {
@@ -228,6 +234,14 @@ class BatchMatMul : public Operator {
     if (plan_.buffer_sets == 0) return tile.Refuse("no internal memory was requested");
     if (product->k > plan_.piece.k && plan_.accumulator == 0) {
       return tile.Refuse("the tile is larger than its internal memory was planned for");
+    }
+    const int64_t length =
+        layout_.Product(ExtentsOf(op_info.inputs[0].shape), ExtentsOf(op_info.inputs[1].shape)).k;
+    if (product->k != length && length != kDynamicDimension) {
+      return tile.Refuse("a sum has ", length, " terms, not ", product->k);
+    }
+    if (!HasRoom(operands.x) || !HasRoom(operands.y) || !HasRoom(operands.output)) {
+      return tile.Refuse("the pitch of an operand is smaller than its shape");
     }
 
     const MatMulMemory memory(tile, buffers_);
