@@ -215,7 +215,7 @@ TEST_P(BatchMatMulProductTest, IsRightInEveryOrder) {
 // One for each way to fit the on-chip memory.
 const Product kProducts[] = {{"whole", 2, 3, 5, 7, 9, 1},
                              {"slices", 2, 5, 9, 100, 130, 4},
-                             {"rows and columns", 1, 2, 12, 3700, 20, 8},
+                             {"rows and columns", 1, 2, 20, 1800, 40, 8},
                              {"sums in parts", 2, 1, 5, 15332, 13, 12}};
 INSTANTIATE_TEST_SUITE_P(Layouts, BatchMatMulProductTest,
                          testing::Combine(testing::ValuesIn(kProducts), testing::Bool(),

@@ -122,7 +122,9 @@ TEST(BatchMatMulTest, PiecesFitTheBudget) {
       {{1, 28, 8, 320, 16}, false, 2, {1, 14, 8, 320, 16}},
       {{5, 9, 64, 64, 64}, false, 2, {1, 9, 64, 64, 64}},
       {{1, 1, 1024, 1024, 1024}, false, 2, {1, 1, 32, 1024, 64}},
-      {{1, 1, 1024, 1024, 1024}, true, 2, {1, 1, 24, 1024, 48}},
+      {{1, 1, 1024, 1024, 1024}, true, 2, {1, 1, 16, 1024, 32}},
+      // Room for 8 rows, but a transposed X comes in blocks of 16.
+      {{1, 1, 64, 2400, 64}, true, 2, {1, 1, 8, 5696, 8}},
       {{1, 1, 512, 131072, 512}, false, 2, {1, 1, 8, 7616, 8}},
       {{1, 1, 512, 131072, 512}, true, 2, {1, 1, 8, 5696, 8}},
       {{131072, 131072, 131072, 131072, 131072}, false, 2, {1, 1, 8, 7616, 8}},
@@ -387,8 +389,28 @@ TEST(BatchMatMulTest, TilesThatCantBeMultipliedAreRefused) {
   EXPECT_EQ(refusal(host, other),
             error + "the tile is larger than its internal memory was planned for\n");
   other = tile;
+  other.inputs[0].shape = {8, 20};
+  other.inputs[1].shape = {20, 8};
+  EXPECT_EQ(refusal(host, other), error + "a sum has 40 terms, not 20\n");
+  for (size_t i = 0; i < 3; ++i) {
+    other = tile;
+    Operand& operand = i < 2 ? other.inputs[i] : other.outputs[0];
+    operand.pitch = {operand.shape[0], operand.shape[1] - 1};
+    EXPECT_EQ(refusal(host, other), error + "the pitch of an operand is smaller than its shape\n");
+  }
+  other = tile;
   other.inputs[2].kind = kNoMemory;
   EXPECT_EQ(refusal(host, other), error + "an operand has no memory\n");
+}
+
+TEST(BatchMatMulTest, TheLengthOfSumsMayBeOpen) {
+  Host host;
+  const Tensor_V2_0 x = Int8Tensor({8, kDynamicDimension}), y = Int8Tensor({kDynamicDimension, 8});
+  host.Create(Describe(126, {x, y}, {Int8Tensor({8, 8})}, Options(false, false)));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{8, 40}}}, {{{40, 8}}}}));
+  EXPECT_THAT(host.Generate({.inputs = {{kL1, {8, 40}}, {kL1, {40, 8}}, {kL1, {64}}, {kL1, {64}}},
+                             .outputs = {{kL1, {8, 8}}}}),
+              HasSubstr("launch batch_matmul"));
 }
 
 TEST(BatchMatMulTest, NothingRunsWithoutSelectTables) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -56,6 +57,11 @@ std::optional<MatMulExtents> ProductOf(const RecordExtents& x, const RecordExten
   const MatMulExtents product = layout.Product(x, y);
   if (!has_size(x) || !has_size(y) || layout.Y(product) != y) return std::nullopt;
   return product;
+}
+
+bool HasRoom(const MatrixOperand& operand) {
+  const RecordExtents &shape = operand.extents.shape, &pitch = operand.extents.pitch;
+  return std::equal(shape.begin(), shape.end(), pitch.begin(), std::less_equal());
 }
 
 bool HasOneScale(const Tensor_V2_0& tensor) {
@@ -189,25 +195,23 @@ class BatchMatMul : public Operator {
 
   void LogPlan() const {
     constexpr char kStart[] = "<opname>::<method>: ";
-    const auto log_extents = [&](const char* const(&names)[6], const MatMulExtents& part) {
-      const RecordExtents x = layout_.X(part), y = layout_.Y(part), output = layout_.Output(part);
-      log(kStart, {{names[0], x[2]},
-                   {names[1], x[3]},
-                   {names[2], y[2]},
-                   {names[3], y[3]},
-                   {names[4], output[2]},
-                   {names[5], output[3]}});
-    };
-    log_extents({"r_x_align = ", "c_x_align = ", "r_y_align = ", "c_y_align = ", "r_o_align = ",
-                 "c_o_align = "},
-                plan_.whole);
-    log(kStart, {{"basicTileSizeX = ", plan_.block.m * plan_.block.k},
-                 {"basicTileSizeY = ", plan_.block.k * plan_.block.n}});
+    const MatMulExtents &whole = plan_.whole, &block = plan_.block, &piece = plan_.piece;
+    log(kStart, {{"r_x_align = ", layout_.X(whole)[2]},
+                 {"c_x_align = ", layout_.X(whole)[3]},
+                 {"r_y_align = ", layout_.Y(whole)[2]},
+                 {"c_y_align = ", layout_.Y(whole)[3]},
+                 {"r_o_align = ", whole.m},
+                 {"c_o_align = ", whole.n},
+                 {"basicTileSizeX = ", block.m * block.k},
+                 {"basicTileSizeY = ", block.k * block.n}});
     log({plan_.note});
     if (plan_.multiple > 0) log(kStart, {{"multiple = ", plan_.multiple}});
-    log_extents(
-        {"tile_r_x = ", "tile_c_x = ", "tile_r_y = ", "tile_c_y = ", "tile_r_o = ", "tile_c_o = "},
-        plan_.piece);
+    log(kStart, {{"tile_r_x = ", layout_.X(piece)[2]},
+                 {"tile_c_x = ", layout_.X(piece)[3]},
+                 {"tile_r_y = ", layout_.Y(piece)[2]},
+                 {"tile_c_y = ", layout_.Y(piece)[3]},
+                 {"tile_r_o = ", piece.m},
+                 {"tile_c_o = ", piece.n}});
   }
 
   bool Generate(const Tile& tile) override {
@@ -228,6 +232,14 @@ class BatchMatMul : public Operator {
     if (plan_.buffer_sets == 0) return tile.Refuse("no internal memory was requested");
     if (product->k > plan_.piece.k && plan_.accumulator == 0) {
       return tile.Refuse("the tile is larger than its internal memory was planned for");
+    }
+    const int64_t length =
+        layout_.Product(ExtentsOf(op_info.inputs[0].shape), ExtentsOf(op_info.inputs[1].shape)).k;
+    if (product->k != length && length != kDynamicDimension) {
+      return tile.Refuse("a sum has ", length, " terms, not ", product->k);
+    }
+    if (!HasRoom(operands.x) || !HasRoom(operands.y) || !HasRoom(operands.output)) {
+      return tile.Refuse("the pitch of an operand is smaller than its shape");
     }
 
     const MatMulMemory memory(tile, buffers_);

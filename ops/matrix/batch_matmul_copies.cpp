@@ -73,23 +73,25 @@ bool PadZero_RightDown(const Tile& tile, const TSubTile& buffer, const RecordExt
   };
   tile.log("", {{"<[SUB DMA_JOB]----------------",
                  [&] { return margins[0].fill_name + "---------------->"; }}});
-  for (const auto& [letter, fill_name, skipped, origin, region] : margins) {
+  for (const auto& margin : margins) {
+    const DeviceSizes& region = margin.region;
     const uint64_t size = region[0] * region[1] * region[2] * region[3];
     tile.log("<name>::PadZero_RightDown: ",
-             {{"", [&, &letter = letter, &origin = origin, &region = region] {
+             {{"", [&] {
+                 const std::string& letter = margin.letter;
                  return std::vector{"fill_region" + letter + " = [" + TextOfAll(region) + "]",
-                                    "origin" + letter + " = [" + TextOfAll(origin) + "]",
+                                    "origin" + letter + " = [" + TextOfAll(margin.origin) + "]",
                                     letter + ".row_pitch = " + std::to_string(row_pitch),
                                     letter + ".slice_pitch = " + std::to_string(slice_pitch),
                                     letter + ".cube_pitch = " + std::to_string(cube_pitch),
                                     "fill_size" + letter + " = " + std::to_string(size)};
                }}});
     if (size == 0) {
-      tile.log("<name>::PadZero_RightDown: ", {skipped});
+      tile.log("<name>::PadZero_RightDown: ", {margin.skipped});
       continue;
     }
     const ZeroFillDescriptor fill{.buffer = buffer.memory.placed(),
-                                  .origin = origin.data(),
+                                  .origin = margin.origin.data(),
                                   .region = region.data(),
                                   .row_pitch = row_pitch,
                                   .slice_pitch = slice_pitch,
@@ -98,12 +100,12 @@ bool PadZero_RightDown(const Tile& tile, const TSubTile& buffer, const RecordExt
     const int status = clBatchCopyBufferAdvanceVLXJEXT_SYS(
         tile.target.clinfo.batch(), kFillRectangleCommand, &fill,
         static_cast<cl_uint>(waits.size()), waits.empty() ? nullptr : &waits.front()(), &event(),
-        fill_name.c_str());
+        margin.fill_name.c_str());
     if (status != CL_SUCCESS) {
-      ZELK_LOG(FATAL) << "[VLX NN] BatchMatMul::PadZero region " << letter
+      ZELK_LOG(FATAL) << "[VLX NN] BatchMatMul::PadZero region " << margin.letter
                       << " fail, err: " << status;
     }
-    if (!Keep(tile, std::move(event), fill_name, events)) return false;
+    if (!Keep(tile, std::move(event), margin.fill_name, events)) return false;
   }
   return true;
 }

@@ -52,14 +52,15 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
     return cut("one or multiple slices.", 2, {std::min(slices / d1, whole.d0), d1, m, k, n});
   }
 
-  // A multiple of 8 rows of M and 16 columns of N, over all of K.
+  // A multiple of 8 rows of M and 16 columns of N, over all of K. Rows come in whole blocks.
+  const int64_t step = block.m / 8;
   const auto need = [&](int64_t multiple) {
     const int64_t inputs = (8 * copies_of_x + 16 * 2) * multiple * k;
     return 2 * (inputs + 8 * 16 * multiple * multiple) + 96 * multiple + kTables;
   };
-  if (need(1) < kBudget) {
-    int64_t multiple = 1;
-    while (need(multiple + 1) <= kBudget) ++multiple;
+  if (need(step) < kBudget) {
+    int64_t multiple = step;
+    while (need(multiple + step) <= kBudget) multiple += step;
     MatMulPlan plan = cut("one or multiple row/cols.", 2, {1, 1, 8 * multiple, k, 16 * multiple});
     plan.multiple = multiple;
     plan.fixup_y = kScratchFactor * AlignUp(32 * multiple, 128);
