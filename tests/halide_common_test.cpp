@@ -139,6 +139,10 @@ TEST(HalideCommonTest, MultipliersOutOfRangeAreReported) {
   EXPECT_EQ(quantised, 1 << 30);
   EXPECT_EQ(shift, -1);
   EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  EXPECT_TRUE(HalideCommon::QuantizeMultiplierSmallerThanOne(
+      std::numeric_limits<double>::infinity(), &quantised, &shift));
+  EXPECT_EQ(quantised, 0);
+  EXPECT_EQ(zelk_platform::TakeLog().size(), 3u);
   zelk_platform::KeepLog(false);
 }
 

@@ -46,7 +46,7 @@ bool Comparison::IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0& info) {
 }
 
 void Comparison::CustomInitialize() {
-  log(TextOf(kind().log_name, "::CustomInitialize: ").c_str(), {{"opinfo=", op_info}});
+  log("", {{kind().log_name, [&] { return TextOf("::CustomInitialize: opinfo=", op_info); }}});
 }
 
 std::string Comparison::ProgramVariant() const {

@@ -149,9 +149,9 @@ bool HalideCommon::IsBroadcastAccessL2(const ZelkOpInfo_V2_0& info) {
   const auto input1 = static_cast<int32_t>(bytes(info.inputs[0]));
   const auto input2 = static_cast<int32_t>(bytes(info.inputs[1]));
   const auto output = static_cast<int32_t>(bytes(info.outputs[0]));
-  ZELK_LOG(DEBUG) << "[Halide] input1_size = " << input1;
-  ZELK_LOG(DEBUG) << "[Halide] input2_size = " << input2;
-  ZELK_LOG(DEBUG) << "[Halide] output_size = " << output;
+  const CallLog log("", "", "IsBroadcastAccessL2");
+  log("[Halide] ",
+      {{"input1_size = ", input1}, {"input2_size = ", input2}, {"output_size = ", output}});
   return elements(info.inputs[0]) != 1 && elements(info.inputs[1]) != 1 &&
          int64_t{input1} + input2 + output > kL1Bytes;
 }
@@ -254,6 +254,8 @@ bool HalideCommon::QuantizeMultiplierSmallerThanOne(double multiplier, int* quan
   }
   if (!std::isfinite(multiplier)) {
     ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than 1 << 31";
+    ZELK_LOG(ERROR)
+        << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than max value of int32";
     return true;
   }
   const FixedPoint fixed(multiplier);
