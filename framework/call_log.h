@@ -4,8 +4,8 @@
 //   log({{"prefer_direction=", axis}, {"preferShape[<i>]=", tile.dims}});
 //
 // That writes "[VLX NN] ChannelShuffle::GetTileInfo: prefer_direction=2" and a line for each
-// dimension. A value that is work to make is given as a function. While DEBUG lines are off,
-// nothing is made or put together.
+// dimension; "ui_input_<nhwc> = " calls four of them "ui_input_n" to "ui_input_c". A value that is
+// work to make is given as a function. While DEBUG lines are off, nothing is made or put together.
 #pragma once
 
 #include <concepts>
@@ -36,6 +36,8 @@ class LoggedValue {
 
  private:
   static void WriteLine(const std::string& line, const void* = nullptr);
+  // The line for one element of several.
+  static std::string LineFor(size_t i, const std::string& line);
 
   template <class Value>
   static void WriteValue(const std::string& line, const void* pointer) {
@@ -47,8 +49,7 @@ class LoggedValue {
                          !std::convertible_to<const Value&, std::string_view>) {
       size_t i = 0;
       for (const auto& element : value) {
-        WriteValue<std::decay_t<decltype(element)>>(Complete(line, {{"<i>", std::to_string(i++)}}),
-                                                    &element);
+        WriteValue<std::decay_t<decltype(element)>>(LineFor(i++, line), &element);
       }
     } else {
       if constexpr (std::is_arithmetic_v<Value>) {

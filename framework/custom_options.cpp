@@ -1,7 +1,5 @@
 #include "framework/custom_options.h"
 
-#include <limits>
-
 #include "framework/log.h"
 
 namespace brivon::zelk::ops {
@@ -20,10 +18,6 @@ nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info) {
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, int& value) {
   const auto member = options.find(key);
   if (member == options.end() || !member->is_number_integer()) return false;
-  const auto number = member->get<double>();  // exact wherever the comparison matters
-  if (number < std::numeric_limits<int>::min() || number > std::numeric_limits<int>::max()) {
-    return false;
-  }
   value = member->get<int>();
   return true;
 }

@@ -12,7 +12,8 @@ namespace brivon::zelk::ops {
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info);
 
 // True, and the value stored, when the options hold one under the key that fits the type: an
-// integer for int, any number for float, a boolean for bool.
+// integer for int, any number for float, a boolean for bool. An integer counts by its low 32 bits,
+// so 4294967295 is -1.
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, int& value);
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, float& value);
 bool GetCustOpt(const nlohmann::json& options, const std::string& key, bool& value);

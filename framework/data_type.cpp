@@ -42,6 +42,12 @@ std::string TensorTypeToCLDataType(TensorDataType type) { return Describe(type).
 
 std::string TensorTypeToProgramWord(TensorDataType type) { return Describe(type).program_word; }
 
+std::string TensorTypeToLongWord(TensorDataType type) {
+  std::string word = TensorTypeToProgramWord(type);
+  if (word.starts_with('f')) word.insert(1, "p");
+  return word;
+}
+
 uint32_t ElementSize(TensorDataType type) { return Describe(type).size; }
 
 }  // namespace brivon::zelk::ops

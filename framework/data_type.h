@@ -12,6 +12,7 @@ namespace brivon::zelk::ops {
 std::string TensorTypeToString(TensorDataType type);       // for reasons: "Float16"
 std::string TensorTypeToCLDataType(TensorDataType type);   // what kernels call it: "half"
 std::string TensorTypeToProgramWord(TensorDataType type);  // in names of device programs: "f16"
+std::string TensorTypeToLongWord(TensorDataType type);     // in those of others: "fp16"
 
 // In bytes; 0 for a code that is no type.
 uint32_t ElementSize(TensorDataType type);

@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
+#include <optional>
+#include <vector>
 
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
@@ -17,12 +20,24 @@ const Options* OptionsOf(const ZelkOpInfo_V2_0& info) {
              : nullptr;
 }
 
-// The values of an operand that never changes; null when it isn't constant or holds fewer.
+// The values of an operand that never changes; nothing when it isn't constant or holds fewer. They
+// are copies, since the host's data may lie anywhere.
 template <class T>
-const T* ConstantValues(const Tensor_V2_0& tensor, size_t count) {
-  const bool are_there = tensor.lifetime == kConstantLifetime && tensor.data != nullptr &&
-                         tensor.data_size / sizeof(T) >= count;
-  return are_there ? static_cast<const T*>(tensor.data) : nullptr;
+std::optional<std::vector<T>> ConstantValues(const Tensor_V2_0& tensor, size_t count) {
+  if (tensor.lifetime != kConstantLifetime || tensor.data == nullptr ||
+      tensor.data_size / sizeof(T) < count) {
+    return std::nullopt;
+  }
+  std::vector<T> values(count);
+  if (count > 0) std::memcpy(values.data(), tensor.data, count * sizeof(T));
+  return values;
+}
+
+// The same for a single one.
+template <class T>
+std::optional<T> ConstantValue(const Tensor_V2_0& tensor) {
+  const std::optional<std::vector<T>> values = ConstantValues<T>(tensor, 1);
+  return values ? std::optional(values->front()) : std::nullopt;
 }
 
 // Whether the shape is only known when the network runs.

@@ -47,7 +47,8 @@ DeviceProgram FindProgram(std::string_view name) {
 }
 
 KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::string_view kernel_name,
-                                             const OpenCLInfo_V2_0& clinfo, ProgramSearch search) {
+                                             const OpenCLInfo_V2_0& clinfo,
+                                             const ProgramSearch& search) {
   if (clinfo.context() != context_()) {
     kernels_.clear();
     context_ = clinfo.context;

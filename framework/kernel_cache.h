@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <string>
 #include <string_view>
@@ -21,8 +22,10 @@ struct DeviceProgram {
 // The program of this name; none for a name that isn't in the table.
 DeviceProgram FindProgram(std::string_view name);
 
-// For kernels whose program may have another name than the one that is asked for.
-using ProgramSearch = DeviceProgram (*)(std::string_view program, std::string_view kernel);
+// For kernels whose program may have another name than the one that is asked for, or whose choice
+// the log explains: it is only searched for a kernel that isn't there yet.
+using ProgramSearch =
+    std::function<DeviceProgram(std::string_view program, std::string_view kernel)>;
 
 // A kernel ready for its arguments.
 struct KnownKernel {
@@ -47,7 +50,7 @@ class KernelCache {
   // The handle is null only when the device runtime is missing; a program that the runtime refuses
   // ends the process.
   Found FindOrCreate(std::string_view program, std::string_view kernel_name,
-                     const OpenCLInfo_V2_0& clinfo, ProgramSearch search = nullptr);
+                     const OpenCLInfo_V2_0& clinfo, const ProgramSearch& search = nullptr);
   void Clear() { kernels_.clear(); }
 
  private:

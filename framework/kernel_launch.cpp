@@ -53,6 +53,9 @@ class LaunchLog {
     std::istringstream lines(words);
     for (std::string line; std::getline(lines, line);) ZELK_LOG(DEBUG) << Fill(line, meanings);
   }
+  void Info(const char* words) const {
+    if (words != nullptr) ZELK_LOG(INFO) << Fill(words, {});
+  }
   void Error(const char* words, Meanings meanings) const {
     ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
   }
@@ -114,7 +117,10 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
     if (status == CL_SUCCESS) continue;
     return log.Refuse(
         argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
-        {{"<argument>", argument.name()}, {"<group>", argument.group()}}, status);
+        {{"<argument>", argument.name()},
+         {"<group>", argument.group()},
+         {"<index>", std::to_string(i)}},
+        status);
   }
   return true;
 }
@@ -147,6 +153,7 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     log.Debug("<name>: there is no program <program>", {{"<program>", launch.program}});
   } else {
     log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
+    log.Info(launch.words->chosen);
   }
   if (launch.words->shows_arguments_last) ShowNumbers(launch, log);
   if (!kernel.is_empty() && !Bind(kernel.kernel, launch, log)) return false;

@@ -44,6 +44,7 @@ struct KernelWords {
   // "< = value>".
   const char* bound = nullptr;
   const char* launched = nullptr;
+  const char* chosen = nullptr;  // an INFO line behind that of a kernel created
   // An ERROR line.
   const char* no_program = "<name>::no suitable prebuilt kernel, run empty kernel!";
   // In front of the runtime's status. Those that begin with "FATAL: " end the process, after the

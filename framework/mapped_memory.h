@@ -1,6 +1,7 @@
 // A memory object of the host, released on every path.
 #pragma once
 
+#include <iterator>
 #include <utility>
 
 #include "zelk/op_base.h"
@@ -28,6 +29,11 @@ class MappedMemory {
   bool InL1() const { return kind() == kL1Memory; }
   // In either of the larger memories.
   bool InDram() const { return kind() == 2 || kind() == 3; }
+  // As programs call it that tell these two apart: "none", "l1", "l2" or "dram".
+  const char* place() const {
+    constexpr const char* kPlaces[] = {"none", "l1", "l2", "dram"};
+    return kPlaces[kind() < std::size(kPlaces) ? kind() : 0];
+  }
   const MemoryObject& object() const { return object_; }
   // The general buffer; null for kind 0.
   cl_mem general() const { return kind() == kNoMemory ? nullptr : object_.global_mem; }
@@ -43,6 +49,13 @@ template <class... Memories>
 const char* PlaceWord(const Memories&... operands) {
   if ((operands.InL1() && ...)) return "l1";
   return (operands.InDram() && ...) ? "dram" : "elsewhere";
+}
+
+// The same for operators that only tell L1 from anything else. None has "mixed".
+template <class... Memories>
+const char* LevelWord(const Memories&... operands) {
+  if ((operands.InL1() && ...)) return "l1";
+  return (operands.InL1() || ...) ? "mixed" : "dram";
 }
 
 }  // namespace brivon::zelk::ops

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <initializer_list>
 #include <unordered_map>
+#include <utility>
 
 #include "framework/registration.h"
 #include "zelk/op_api.h"
@@ -14,6 +15,12 @@ namespace brivon::zelk::ops {
 
 class ZelkContext {
  public:
+  // Each operator leaves the table before it goes, since the host's deleter of its delegate may ask
+  // about the others.
+  ~ZelkContext() {
+    while (!ops.empty()) ops.extract(ops.begin());
+  }
+
   // Owns the option objects that the operators point to, so it outlives them.
   flatbuf::ZelkOpSerializer serializer;
   std::unordered_map<uint32_t, OperatorHandle> ops;
@@ -148,9 +155,10 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
                            ARGUMENT(allocator)})) {
     return false;
   }
-  std::unique_ptr<ZelkContext> created;  // the host gets it unless the creation fails
-  if (*zelkContextHdl == nullptr) created = std::make_unique<ZelkContext>();
-  ZelkContext& context = created ? *created : **zelkContextHdl;
+  // The host has a new context at once: its allocator may create another operator there.
+  const bool is_new = *zelkContextHdl == nullptr;
+  if (is_new) *zelkContextHdl = new ZelkContext;
+  ZelkContext& context = **zelkContextHdl;
   const ZelkOpInfo_V2_0 info = context.serializer.DeserializeZelkOpInfo(bufZelkOpInfo);
 
   MemDelegateHandle none(nullptr, nullptr);
@@ -165,10 +173,12 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
     context.ops.try_emplace(opId, std::move(op));
   } else {
     info.Clear();  // no operator answers for the option vectors
-    if (served) return false;
+    if (served) {
+      if (is_new && context.ops.empty()) delete std::exchange(*zelkContextHdl, nullptr);
+      return false;
+    }
     ZELK_LOG(ERROR) << __func__ << ": no operator serves opcode " << opcode << " " << name;
   }
-  if (created) *zelkContextHdl = created.release();
   return true;
 }
 

@@ -6,6 +6,7 @@
 
 #include "framework/description.h"
 #include "framework/tile_position.h"
+#include "framework/tile_rules.h"
 #include "framework/whole_tile.h"
 
 namespace brivon::zelk::ops {
@@ -16,16 +17,6 @@ bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, con
   ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
                   << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
   return false;
-}
-
-bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count, const char* name) {
-  for (size_t i = 0; i < count; ++i) {
-    const std::vector<uint32_t>& dims = operands[i].shape.dims;
-    if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
-    ZELK_LOG(ERROR) << name << ": operand " << i << " of the tile job has no size";
-    return false;
-  }
-  return true;
 }
 
 // Hosts ask about dynamic shapes apart from the support check, which may refuse them: such a
@@ -62,8 +53,8 @@ Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
     : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {}
 
 void Operator::CheckAndPrepare() {
-  is_dynamic_ = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
-  const ZelkOpInfo_V2_0& info = is_dynamic_ ? WithPresentShapes(op_info) : op_info;
+  const bool is_dynamic = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
+  const ZelkOpInfo_V2_0& info = is_dynamic ? WithPresentShapes(op_info) : op_info;
   SupportCheck check(info, refusal_);
   is_served_ = kind_.is_supported(check, info);
   if (*is_served_) Prepare();
@@ -140,8 +131,9 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
       MakeWhole(job, op_info, op_info.inputs.size() + constant_count_);
   const TileJob_V2_0& whole = completed ? *completed : job;
   const bool have_sizes =
-      is_dynamic_ || (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
-                      HaveSizes(whole.outputs, outputs, name()));
+      kernels_read_sizes ||
+      (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
+       HaveSizes(whole.outputs, outputs, name()));
   return have_sizes && Generate({whole, {clinfo, waitEvents, events}, call_log, *this});
 }
 
@@ -170,7 +162,7 @@ bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_
   return true;
 }
 
-void Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
+bool Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
   ++constant_count_;
   HostMemoryInterface* memory = MemoryInterface();
   void* constant = memory == nullptr
@@ -179,10 +171,11 @@ void Operator::AddConstant(const char* constant_name, const void* contents, size
                              mem_delegate->layer_id, static_cast<int32_t>(size), constant_name);
   if (constant != nullptr) {
     std::memcpy(constant, contents, size);
-    return;
+    return true;
   }
   ZELK_LOG(INFO) << name() << "::Initialize: Got nullptr from AddProprietaryConstTensor().";
   missing_constant_ = constant_name;
+  return false;
 }
 
 MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
@@ -194,6 +187,13 @@ MappedMemory Tile::Map(uint64_t handle, uint64_t byte_offset) const {
 }
 
 std::string Tile::JobName(const std::string& work) const { return op.GetJobName(work, job); }
+
+void Tile::LogWorkItems() const {
+  log("", {{"cuWorkItems:", [this] {
+              return TextOf(OneWorkGroup(device()).global[0],
+                            "         workItems:", AllComputeUnits(device()).global[0]);
+            }}});
+}
 
 bool Tile::Launch(const KernelLaunch& launch) const {
   return ops::Launch(launch, target, op.kernels_, op.name(), log);

@@ -63,6 +63,8 @@ struct Tile {
   // "pow_L3_Q0" for "Pow", with the numbers of layer and tile. For a name that keeps its capitals,
   // put it in front of that of "".
   std::string JobName(const std::string& work) const;
+  // Shows the sizes of one work group and of all, as some operators do first.
+  void LogWorkItems() const;
   // False, after an ERROR line, when nothing was launched.
   bool Launch(const KernelLaunch& launch) const;
   // The same tile for one of several launches, which wait for each other.
@@ -128,6 +130,9 @@ class Operator : public ZelkOpBase {
   const char* name() const { return kind_.name; }
   // The DEBUG lines of the host's present call.
   CallLog log;
+  // Whether the kernels read sizes that the host doesn't know yet; Prepare says so. Otherwise tiles
+  // without them are refused.
+  bool kernels_read_sizes = false;
 
   // Proposes these tiles, one for each input. The host cuts along the axis, any if there is none.
   void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis = -1);
@@ -135,9 +140,9 @@ class Operator : public ZelkOpBase {
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
                MemoryType type = kL1Memory, bool lasts_across_layers = true);
-  // A constant that the host hands to every tile behind the inputs of the description. Without room
-  // for it, no tile is generated that reads it.
-  void AddConstant(const char* constant_name, const void* contents, size_t size);
+  // A constant that the host hands to every tile behind the inputs of the description. False when it
+  // has no room for it: then no tile is generated that reads it.
+  bool AddConstant(const char* constant_name, const void* contents, size_t size);
 
  private:
   friend struct Tile;
@@ -151,7 +156,6 @@ class Operator : public ZelkOpBase {
   const OperatorKind& kind_;
   const std::string log_name_;
   std::optional<bool> is_served_;  // unknown before the first call
-  bool is_dynamic_ = false;        // then kernels may read sizes that the host doesn't know yet
   std::string refusal_;
   size_t constant_count_ = 0;
   const char* missing_constant_ = nullptr;

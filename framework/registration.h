@@ -87,13 +87,17 @@ class ZelkOpRegistry {
   }
 
  private:
+  static constexpr const char* FirstOf(const char* name, const char* otherwise) {
+    return name == nullptr ? otherwise : name;
+  }
+
   // To go, with both branches above, once every operator stands on the frame.
   static constexpr bool kHasFrame = std::derived_from<Op, Operator>;
 
   static constexpr OperatorKind kKind = [] {
     if constexpr (kHasFrame) {
-      return OperatorKind{Op::kName, Op::kLogName == nullptr ? Op::kName : Op::kLogName,
-                          Op::IsSupported, Op::IsActivationSupported, Op::IsDynamicShapeSupported};
+      return OperatorKind{Op::kName, FirstOf(Op::kLogName, Op::kName), Op::IsSupported,
+                          Op::IsActivationSupported, Op::IsDynamicShapeSupported};
     } else {
       return OperatorKind{};
     }

@@ -89,6 +89,17 @@ bool SupportCheck::EightBitOperandsAreQuantised() {
   return quantised("Input", info_.inputs) && quantised("Output", info_.outputs);
 }
 
+bool SupportCheck::NoScaleIsNegative() {
+  const auto none_is_negative = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
+    for (size_t i = 0; i < operands.size(); ++i) {
+      const float scale = FirstScale(operands[i]);
+      if (!Require(!(scale < 0), side, " ", i, " scale(", scale, ") is negative")) return false;
+    }
+    return true;
+  };
+  return none_is_negative("Input", info_.inputs) && none_is_negative("Output", info_.outputs);
+}
+
 bool SupportCheck::InputZeroPointsFitNegated(size_t count) {
   for (size_t i = 0; i < count; ++i) {
     if (!ZeroPoint("Input", i, info_.inputs[i], -INT32_MAX, INT32_MAX)) return false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <vector>
 
 #include "framework/extents.h"
 #include "framework/log.h"
@@ -39,6 +40,17 @@ bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo
 }
 
 }  // namespace
+
+bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count,
+               std::string_view name) {
+  for (size_t i = 0; i < count; ++i) {
+    const std::vector<uint32_t>& dims = operands[i].shape.dims;
+    if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
+    ZELK_LOG(ERROR) << name << ": operand " << i << " of the tile job has no size";
+    return false;
+  }
+  return true;
+}
 
 bool IsReached(const TileTensorInfo_V2_0& operand, bool is_reached, std::string_view name) {
   if (is_reached) return true;

@@ -4,12 +4,17 @@
 
 #include <cstddef>
 #include <string_view>
+#include <vector>
 
 #include "framework/merged_tile.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
 
+// Whether the host knows the size of each operand, up to so many. The frame sees to that, unless
+// kernels read sizes themselves.
+bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count,
+               std::string_view name);
 // Passes on whether a kernel reaches every element of an operand, though it isn't told the whole
 // pitch. An ERROR line in the operator's name says if not.
 bool IsReached(const TileTensorInfo_V2_0& operand, bool is_reached, std::string_view name);

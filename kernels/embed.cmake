@@ -44,8 +44,8 @@ foreach(program IN LISTS programs)
     string(APPEND assembly "${kind}_program ${symbol}, ${size}, 0x${tag}, \"stand-in ${name} ${kernels}\"\n")
   endif()
   string(APPEND ${declarations} "extern const unsigned char ${name}[${size}];\n")
-  if(declarations STREQUAL "global")
-    list(APPEND table "table_entry ${name}, ${size}\n")
+  if(NOT program MATCHES "^brivon::zelk::ops::empty_test_bin ")  # a copy of the other
+    list(APPEND table "table_entry ${name}, ${symbol}, ${size}\n")
   endif()
 endforeach()
 

@@ -49,8 +49,14 @@ using Library = std::shared_ptr<void>;
 // runs.
 std::mutex mutex;
 // Never destroyed: hosts release device objects while the process ends.
-Library& runtime_library = *new Library;
-Library& config_library = *new Library;
+union Kept {
+  Library library;
+  constexpr Kept() : library() {}
+  ~Kept() {}
+};
+constinit Kept kept_runtime, kept_config;
+constexpr Library& runtime_library = kept_runtime.library;
+constexpr Library& config_library = kept_config.library;
 bool was_closed = false;
 
 std::atomic<int> runtime_version = 0;
@@ -156,14 +162,15 @@ void* ResolveEntryPoint(EntryPoint entry_point) {
   const Library library = LoadZELKRuntimeSO();
   void* address = nullptr;
   if (library != nullptr) address = dlsym(library.get(), kEntryPointNames[entry_point]);
-  std::lock_guard lock(mutex);
+  std::unique_lock lock(mutex);
   if (library == runtime_library) {  // not closed meanwhile
     entry_points[entry_point].store(address, std::memory_order_release);
   }
   // Until a runtime was found once, a host without one reads the loader's message alone. Asking for
   // platforms is how a host finds out, so that call always says what is missing.
-  if (address == nullptr &&
-      (library != nullptr || was_closed || entry_point == k_clGetPlatformIDs)) {
+  const bool is_told = library != nullptr || was_closed || entry_point == k_clGetPlatformIDs;
+  lock.unlock();  // writing may take long, and a process forked meanwhile would stay locked
+  if (address == nullptr && is_told) {
     PrintError("zelk_runtime_api error: unable to open function %s\n",
                kEntryPointNames[entry_point]);
   }
@@ -199,8 +206,10 @@ int SetZELKConfigChip(const char* chip) {
   if (library == nullptr) return -1;
   void* symbol = ConfigSymbol(library, __func__, "setConfigChip");
   if (symbol == nullptr) return -1;
-  std::lock_guard lock(config_mutex);
-  if (chip != nullptr && reinterpret_cast<int (*)(const char*)>(symbol)(chip) == 0) return 0;
+  if (chip != nullptr) {
+    std::lock_guard lock(config_mutex);
+    if (reinterpret_cast<int (*)(const char*)>(symbol)(chip) == 0) return 0;
+  }
   PrintError("[%s] failed to setConfigChip(%s)\n", __func__, chip != nullptr ? chip : "(null)");
   return -1;
 }

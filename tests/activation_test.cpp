@@ -149,7 +149,9 @@ TEST(ActivationTest, ATypeWithoutKernelIsRefused) {
   Host host;
   host.Create(Describe(kHardSwish, {f32}, {f32}));
   EXPECT_EQ(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}), "refused");
-  EXPECT_EQ(log.Take(), "ERROR: Unsupported opCode: 117\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Activation: no kernel serves the operator: "
+            "Input data type(Float32) is not supported!\n");
 }
 
 }  // namespace

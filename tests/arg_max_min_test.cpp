@@ -210,7 +210,7 @@ TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
       {{kL1, {2, 8}}, {kL1, {2}, {4}, {2}}},  // not from the start
       {{kL1, {2, 8}}, {kL1, {1}}},            // no room for the second position
       {{kL1, {8}}, {kL1, {1}}},               // lacks the axis
-      {{kL1, {1, 4, 8}}, {kL1, {8}}},         // has another dimension in its place
+      {{kL1, {2, 4, 8}}, {kL1, {8}}},         // has another dimension in its place
   };
   for (const auto& [input, output] : cases) {
     EXPECT_EQ(host.Generate({{input}, {output}}), "refused");

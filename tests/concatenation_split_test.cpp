@@ -309,7 +309,6 @@ TEST_F(PieceTileTest, ATileThatRectanglesCantFillIsRefusedBeforeAnythingIsCopied
       {"an empty piece", {half, {kDram, {2, 0, 4}, {2, 1, 4}}}, {kDram, {2, 6, 4}}},
       {"five dimensions apart", {padded, padded}, {kDram, {2, 2, 2, 2, 2}, {4, 4, 4, 4, 4}}},
       {"no such axis", {{kDram, {3}}, {kDram, {3}}}, {kDram, {6}}},
-      {"a piece missing", {half}, {kDram, {2, 6, 4}}},
   };
   KeptLog log(4);
   for (const auto& c : cases) {
@@ -319,6 +318,14 @@ TEST_F(PieceTileTest, ATileThatRectanglesCantFillIsRefusedBeforeAnythingIsCopied
     EXPECT_THAT(log.Take(), testing::StartsWith("ERROR: [VLX NN] Split")) << c.what;
     EXPECT_TRUE(host_.events.empty());
   }
+}
+
+TEST_F(PieceTileTest, OnlyAConcatenationDoesWithoutAPiece) {
+  const Operand half = {kDram, {2, 3, 4}}, whole = {kDram, {2, 6, 4}};
+  EXPECT_THAT(host_.Generate(Tile{{half}, {whole}}, joining_),
+              testing::StartsWith("copy rectangle in0+0 -> out0+0"));
+  EXPECT_EQ(host_.events.size(), 1u);
+  EXPECT_EQ(host_.Generate(Tile{{whole}, {half}}, splitting_), "refused");
 }
 
 TEST_F(PieceTileTest, ACopyWithoutAnEventIsReported) {

@@ -140,25 +140,42 @@ TEST(CropAndResizeTest, ImagesAndCropsInL1RunTheEmptyKernel) {
   }
 }
 
-TEST(CropAndResizeTest, TheLogTellsHowAKernelWasChosen) {
+TEST(CropAndResizeTest, TheWholeLogOfATile) {
   const ZelkOpInfo_V2_0 info = Cropping(R"({"method": 1})");
   Host host;
   host.Create(info);
   host.RequestInternalMemory({});
   Tile tile = WholeTile(info, kDram);
   tile.inputs[1].kind = kL1;
+  tile.id = {1};
+  tile.count = {2};
   KeptLog log(1);
   host.Generate(tile);
-  EXPECT_THAT(
+  EXPECT_EQ(
       log.Take(),
-      HasSubstr("str_cl_flags =  -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=5"
-                " -cl-gather-load-latency=11 -cl-sel-sched=src -cl-opt-sw-pipeline"
-                " -lvlx_glsu_desc  -lvlx_ate_desc"
-                " -DSRC_ADDR_SPACE=__global -DSRC_UNI_PTR_T=uni_global_uchar_ptr_t"
-                " -DROI_ADDR_SPACE=__fast_global -DROI_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
-                " -DBATCH_ADDR_SPACE=__global -DBATCH_UNI_PTR_T=uni_global_ushort_ptr_t"
-                " -DDST_ADDR_SPACE=__global -DDST_UNI_PTR_T=uni_global_uchar_ptr_t"
-                " -DTMP_BUF_ADDR_SPACE=__fast_global -DNEAREST -DOUT_8\n"));
+      R"(DEBUG: [VLX NN] CropAndResize::GenKernels: [1/2]
+DEBUG: cuWorkItems:64         workItems:256
+DEBUG: [VLX NN] CropAndResize::GenKernels: scale_delta = 1
+DEBUG: [VLX NN] CropAndResize::GenKernels: zero_delta =0
+DEBUG: [VLX NN] CropAndResize::GenKernels: extra_value = 0
+DEBUG: [VLX NN] CropAndResize::GenKernels: height = 30
+DEBUG: [VLX NN] CropAndResize::GenKernels: width =40
+DEBUG: [VLX NN] CropAndResize::GenKernels: crop_height =7
+DEBUG: [VLX NN] CropAndResize::GenKernels: crop_width =9
+DEBUG: [VLX NN] CropAndResize::GenKernels: depth =3
+DEBUG: [VLX NN] CropAndResize::GenKernels: roi_num =3
+DEBUG: [VLX NN] CropAndResize::GenKernels: batch_num =2
+DEBUG: [VLX NN] CropAndResize::GenKernels:CustomOption:: method=1
+)"
+      "INFO: str_cl_flags =  -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=5"
+      " -cl-gather-load-latency=11 -cl-sel-sched=src -cl-opt-sw-pipeline"
+      " -lvlx_glsu_desc  -lvlx_ate_desc"
+      " -DSRC_ADDR_SPACE=__global -DSRC_UNI_PTR_T=uni_global_uchar_ptr_t"
+      " -DROI_ADDR_SPACE=__fast_global -DROI_UNI_PTR_T=uni_fast_global_uchar_ptr_t"
+      " -DBATCH_ADDR_SPACE=__global -DBATCH_UNI_PTR_T=uni_global_ushort_ptr_t"
+      " -DDST_ADDR_SPACE=__global -DDST_UNI_PTR_T=uni_global_uchar_ptr_t"
+      " -DTMP_BUF_ADDR_SPACE=__fast_global -DNEAREST -DOUT_8\n"
+      "DEBUG: [VLX NN] CropAndResize::GenKernels::Create kernel with binary!\n");
 }
 
 TEST(CropAndResizeTest, InitialisingAgainForgetsTheKernels) {

@@ -166,25 +166,40 @@ TEST(DepthSpaceTest, EachShapeHasItsKernelInEachPlacement) {
   EXPECT_EQ(log.Take(), "");
 }
 
-TEST(DepthSpaceTest, TheLogTellsHowAKernelWasChosen) {
+TEST(DepthSpaceTest, TheWholeLogOfATile) {
   const Dims deep = {1, 1, 1, 16}, wide = {1, 4, 4, 1};
   Blocks blocks(4);
   Host host;
   host.Create(Describe(kDepthToSpace, {MakeTensor(UInt8, deep)}, {MakeTensor(UInt8, wide)},
                        &blocks.to_space));
+  const Tile tile{{{kL1, deep}}, {{kDram, wide}}, {1}, {2}};
+  const std::string sizes = R"(DEBUG: [VLX NN] DepthToSpace::GenKernels: [1/2]
+DEBUG: cuWorkItems:64         workItems:256
+DEBUG: [VLX NN] DepthToSpace::GenKernels: nBatch = 1
+DEBUG: [VLX NN] DepthToSpace::GenKernels: input_Height =1
+DEBUG: [VLX NN] DepthToSpace::GenKernels: input_Width =1
+DEBUG: [VLX NN] DepthToSpace::GenKernels: input_Channel =16
+DEBUG: [VLX NN] DepthToSpace::GenKernels: output_Height =4
+DEBUG: [VLX NN] DepthToSpace::GenKernels: output_Width =4
+DEBUG: [VLX NN] DepthToSpace::GenKernels: output_Channel =1
+DEBUG: [VLX NN] DepthToSpace::GenKernels: m_Block_Size =4
+)";
+  const std::string flags = "DEBUG: str_cl_flags =  -DQuant";
   const std::string tuning = " -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=4";
   const std::string rest =
       " -DUINT_VERSION -DSRC_ADDR_SPACE=__fast_global -DSRC_UNI_PTR_T=uni_fast_global_uint_ptr_t"
       " -DDST_ADDR_SPACE=__global -DDST_UNI_PTR_T=uni_global_uint_ptr_t\n";
   KeptLog log(1);
-  host.Generate(Tile{{{kL1, deep}}, {{kDram, wide}}});
-  EXPECT_THAT(log.Take(), AllOf(HasSubstr("str_cl_flags =  -DQuant" + tuning + rest),
-                                HasSubstr("GetKernelWithBinary: input : L1, output : Dram\n")));
+  host.Generate(tile);
+  EXPECT_EQ(log.Take(),
+            sizes + flags + tuning + rest +
+                "DEBUG: [VLX NN] DepthToSpace::GenKernels::Create kernel with binary!\n"
+                "INFO: [VLX NN] DepthToSpace::GetKernelWithBinary: input : L1, output : Dram\n");
   setenv("VLXNN_ZELK_ENABLE_CpI", "10", 1);
-  host.Generate(Tile{{{kL1, deep}}, {{kDram, wide}}});
+  host.Generate(tile);
   unsetenv("VLXNN_ZELK_ENABLE_CpI");
-  EXPECT_THAT(log.Take(), AllOf(HasSubstr("str_cl_flags =  -DQuant" + rest),
-                                HasSubstr("GenKernels: kernel created before\n")));
+  EXPECT_EQ(log.Take(), sizes + flags + rest +
+                            "DEBUG: [VLX NN] DepthToSpace::GenKernels: kernel created before\n");
 }
 
 TEST(DepthSpaceTest, TilesThatKernelsCantBeToldAboutAreRefused) {
@@ -203,8 +218,7 @@ TEST(DepthSpaceTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   for (const auto& c : cases) {
     Blocks blocks(2);
     Host host;
-    host.Create(Describe(c.opcode, {Int8Tensor(c.input.shape)}, {Int8Tensor(c.output.shape)},
-                         blocks.For(c.opcode)));
+    host.Create(Describe(c.opcode, {Int8Tensor(deep)}, {Int8Tensor(deep)}, blocks.For(c.opcode)));
     EXPECT_EQ(host.Generate(Tile{{c.input}, {c.output}}), "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
   }

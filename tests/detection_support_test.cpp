@@ -68,7 +68,8 @@ TEST(DetectionPostprocessTest, ReasonsForRefusal) {
        [](Info& i, Own&) { i.outputs[2].shape.dims[1] = 11; }},
       {"Output Num C (batches) is not equal to Input Score H (batches)",
        [](Info& i, Own&) { i.outputs[3].shape.dims[0] = 2; }},
-      {"Output Bbox C is not equal to 4", [](Info& i, Own&) { i.outputs[1].shape.dims[2] = 3; }},
+      {"Output Bbox C is less than 4", [](Info& i, Own&) { i.outputs[1].shape.dims[2] = 3; }},
+      {"", [](Info& i, Own&) { i.outputs[1].shape.dims[2] = 7; }},
       {"Input 2 has no scale or no zero point",
        [](Info& i, Own&) { i.inputs[2].quant_params.scale.clear(); }},
   };

@@ -63,8 +63,8 @@ TEST(GatherElementTest, ReasonsOfTheSupportCheck) {
       {Gathering(Int8, {2, 3, 9}, {2, 4, 1}), more_indices},
       {Gathering(data, indices, MakeTensor(Int8, indices, 0.25f, 3)), other_scale},
       {Gathering(data, indices, MakeTensor(Int8, indices, 0.5f, 4)), other_scale},
-      {Gathering(data, indices, MakeTensor(Int8, indices)),
-       "Output 0 has no scale or no zero point"},
+      {Gathering(data, indices, MakeTensor(Int8, indices)), other_scale},
+      {Gathering(MakeTensor(UInt8, rows), indices, MakeTensor(UInt8, indices)), ""},
       {Gathering(MakeTensor(Int16, rows, 0.5f, 0), indices, MakeTensor(Int16, indices)), ""},
   };
   for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.info), c.reason) << c.info;
@@ -112,6 +112,19 @@ TEST(GatherElementTest, OnlyTheDataHasToBeStatic) {
   KeptLog log(4);
   EXPECT_EQ(Host::Refusal(info), "no reason");
   EXPECT_EQ(log.Take(), "ERROR: GatherElement input0 should not be dynamic\n");
+}
+
+// Kernels read no sizes when they run.
+TEST(GatherElementTest, TilesOfDynamicTensorsNeedTheirSizes) {
+  ZelkOpInfo_V2_0 info = Gathering(Int8, {3, 5}, {3, 7});
+  info.inputs[1].original_shape.dims = info.outputs[0].original_shape.dims = {3, kDynamicDimension};
+  Host host;
+  host.Create(info);
+  host.RequestInternalMemory({});
+  TileJob_V2_0 job = host.MakeJob(WholeTile(info, kDram));
+  EXPECT_THAT(host.Generate(job), HasSubstr("vlxapi_gatherelement_int8_dram_bin"));
+  job.outputs[0].shape.dims = {3, kDynamicDimension};
+  EXPECT_EQ(host.Generate(job), "refused");
 }
 
 TEST(GatherElementTest, Planning) {

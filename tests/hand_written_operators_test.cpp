@@ -21,7 +21,6 @@ struct Case {
   std::vector<Dims> basic_tiles;  // for an input 0 of 2x3x100x200
   Dims row_tile;                  // for one of 300 elements
   bool fuses_short_rows;
-  bool has_frame = false;
   bool needs_memory = false;  // an operand without any isn't just another placement
 };
 
@@ -47,8 +46,7 @@ const Case kCases[] = {
      "\\[VLX NN\\] setArg \\(3 - 8\\) fail, err: -5",
      {{1, 1, 1, 64}, {1}},
      {64},
-     false,
-     true},
+     false},
     {"PRelu",
      54,
      2,
@@ -69,7 +67,6 @@ const Case kCases[] = {
      {{1, 1, 1, 64}, {1, 1, 1, 64}},
      {64},
      false,
-     true,
      true},
 };
 
@@ -145,7 +142,7 @@ TEST_P(HandWrittenOperatorsTest, TheEmptyKernelTakesNoArguments) {
   EXPECT_EQ(host_.events.size(), 1u);
   if (GetParam().needs_memory) return;
   EXPECT_EQ(host_.Generate(TileIn(kNoMemory, kL1)), launch);
-  EXPECT_EQ(log.Take(), GetParam().has_frame ? "" : error);  // the frame counts programs
+  EXPECT_EQ(log.Take(), "");
 }
 
 TEST_P(HandWrittenOperatorsTest, ALaunchThatDidNotHappenIsReported) {
@@ -169,7 +166,7 @@ TEST_P(HandWrittenOperatorsTest, ARefusedArgumentEndsTheProcess) {
 
 TEST_P(HandWrittenOperatorsTest, BytesWithoutQuantisationAreRefused) {
   ZelkOpInfo_V2_0 info = Description(GetParam(), {64});
-  info.outputs[0].quant_params = {};
+  info.inputs[0].quant_params = info.outputs[0].quant_params = {};
   const uint32_t bare = host_.Create(info);
   KeptLog log(4);
   if (GetParam().type == TensorDataType::Float32) {
@@ -179,8 +176,7 @@ TEST_P(HandWrittenOperatorsTest, BytesWithoutQuantisationAreRefused) {
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL1), bare), "refused");
   EXPECT_EQ(log.Take(),
             std::string("ERROR: [VLX NN] ") + GetParam().name +
-                (GetParam().has_frame ? ": no kernel serves the operator: " : "::GenKernels: ") +
-                "Output 0 has no scale or no zero point\n");
+                ": no kernel serves the operator: Input 0 has no scale or no zero point\n");
 }
 
 TEST_P(HandWrittenOperatorsTest, ATileWithoutASizeIsRefused) {
@@ -193,7 +189,7 @@ TEST_P(HandWrittenOperatorsTest, ATileWithoutASizeIsRefused) {
 
 TEST_P(HandWrittenOperatorsTest, AJobOrADescriptionWithoutOperandsIsRefused) {
   const uint32_t bare = host_.Create(Describe(GetParam().opcode, {}, {}));
-  EXPECT_EQ(host_.GetFusionInfo(bare).type, GetParam().fuses_short_rows);
+  EXPECT_EQ(host_.GetFusionInfo(bare).type, kNoFusion);
   EXPECT_TRUE(host_.GetTileInfo(bare).basic_tile_shape.empty());
   EXPECT_TRUE(host_.GetOutputShapeOffset({}, bare).empty());
   KeptLog log(4);

@@ -71,7 +71,7 @@ TEST(KernelLimitsTest, ZeroPointsArriveWholeOrAreRefused) {
 
 TEST(KernelLimitsTest, MultipliersExistOrAreRefused) {
   const auto scaled = [](float scale) { return MakeTensor(Int8, {8}, scale, 0); };
-  const Tensor_V2_0 half = scaled(0.5f), none = scaled(0);
+  const Tensor_V2_0 half = scaled(0.5f), none = scaled(0), negative = scaled(-0.5f);
   const std::string zero = "Output 0 scale is 0";
   const std::string output_multiplier =
       "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be "
@@ -88,6 +88,9 @@ TEST(KernelLimitsTest, MultipliersExistOrAreRefused) {
       {kSquaredDifference, {half, half}, scaled(0x1p-13f), ""},
       {kSquaredDifference, {half, half}, none, output_multiplier},
       {kSquaredDifference, {none, none}, half, output_multiplier},
+      {kSquaredDifference, {half, negative}, scaled(0x1p-13f), "Input 1 scale(-0.5) is negative"},
+      {kPRelu, {negative, half}, half, "Input 0 scale(-0.5) is negative"},
+      {kPRelu, {half, half}, negative, "Output 0 scale(-0.5) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, {c.output})), c.reason) << c.opcode;

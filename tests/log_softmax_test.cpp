@@ -97,15 +97,13 @@ TEST_F(LogSoftmaxTest, TheCustomOperatorAlwaysTakesTheLastAxisAndABetaOfOne) {
               testing::HasSubstr("  " + Word(1.0f) + ", u32 2, u32 64, buffer in0.fast+0"));
 }
 
-TEST_F(LogSoftmaxTest, AnotherAxisHasItsOwnKernel) {
+TEST_F(LogSoftmaxTest, AnotherAxisIsRefusedWhateverTheHostMakesOfIt) {
   options_.mAxis = static_cast<uint32_t>(-2);
   Host host;
   host.Create(Describe(MakeTensor(Float32, {2, 3, 64})));
-  ASSERT_TRUE(host.RequestInternalMemory({{{{2, 3, 64}}}}));
+  EXPECT_FALSE(host.RequestInternalMemory({{{{2, 3, 64}}}}));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {2, 3, 64}}}, .outputs = {{kL1, {2, 3, 64}}}}),
-            "launch logSoftmaxFL_fp32_l1_bin:logSoftmaxFR 64/64 \"logSoftmaxFR_L3_Q0\" after 0\n"
-            "  " +
-                Word(1.0f) + ", u32 2, u32 3, u32 64, buffer in0.fast+0, buffer out0.fast+0\n");
+            "refused");
 }
 
 TEST_F(LogSoftmaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {

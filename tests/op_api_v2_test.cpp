@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstddef>
+#include <deque>
 #include <functional>
 
 #include "framework/registration.h"
@@ -74,6 +76,10 @@ class OpApiV2Test : public testing::Test {
 
   Host host_;
   flatbuf::ZelkOpSerializer serializer_;
+  std::deque<std::vector<std::max_align_t>> memory_;
+  OperatorAllocator allocator_ = [this](unsigned long size) -> void* {
+    return memory_.emplace_back(size / sizeof(std::max_align_t) + 1).data();
+  };
 };
 
 TEST_F(OpApiV2Test, VersionAndList) {
@@ -214,6 +220,45 @@ TEST_F(OpApiV2Test, AnOpcodeWithoutOperatorIsReportedAndItsIdStaysUnknown) {
   context = nullptr;
   EXPECT_FALSE(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 7, &allocator));
   EXPECT_EQ(context, nullptr);
+}
+
+TEST_F(OpApiV2Test, AnAllocatorMayCreateAnOperatorOfItsOwn) {
+  unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}));
+  for (const bool has_memory : {true, false}) {
+    ZelkContext* context = nullptr;
+    OperatorAllocator nesting = [&](unsigned long size) {
+      EXPECT_TRUE(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 1, &allocator_));
+      return has_memory ? allocator_(size) : nullptr;
+    };
+    EXPECT_EQ(OpApiV2_createZelkOp(kOpcode, "", info, nullptr, &context, 0, &nesting), has_memory);
+    EXPECT_EQ(OpApiV2_initialize(context, 0), has_memory);
+    EXPECT_TRUE(OpApiV2_initialize(context, 1));
+    EXPECT_TRUE(OpApiV2_destroyContext(context));
+  }
+}
+
+TEST_F(OpApiV2Test, AHostMayAskTheContextWhileItIsDestroyed) {
+  struct Asking : MemDelegate {
+    std::function<void()> ask;
+  };
+  unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}));
+  ZelkContext* context = nullptr;
+  std::vector<int> left;  // how many operators the context holds when each of them goes
+  for (uint32_t id = 0; id < 3; ++id) {
+    auto* asking = new Asking;
+    asking->ask = [&] {
+      left.push_back(0);
+      for (uint32_t other = 0; other < 3; ++other)
+        left.back() += OpApiV2_initialize(context, other);
+    };
+    MemDelegateHandle delegate(asking, [](MemDelegate* going) {
+      static_cast<Asking*>(going)->ask();
+      delete static_cast<Asking*>(going);
+    });
+    EXPECT_TRUE(OpApiV2_createZelkOp(kOpcode, "", info, &delegate, &context, id, &allocator_));
+  }
+  EXPECT_TRUE(OpApiV2_destroyContext(context));
+  EXPECT_THAT(left, testing::ElementsAre(2, 1, 0));
 }
 
 TEST_F(OpApiV2Test, ATakenIdKeepsItsOperator) {

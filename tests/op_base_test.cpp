@@ -247,7 +247,8 @@ TEST_F(OpBaseTest, CustomOptions) {
   ZelkOpInfo_V2_0 info = Description();
   info.opcode = kCustomOpcode;
   info.custom_opname = "PROBE";
-  info.custom_option = R"({"flag": true, "count": 3, "ratio": 3.5, "large": 5000000000})";
+  info.custom_option = R"({"flag": true, "count": 3, "ratio": 3.5, "all": 4294967295,
+                           "large": 5000000000})";
   info.custom_option_size = 1;
   OperatorHandle op = Create(info, Delegate());
   const nlohmann::json& options = static_cast<Probe&>(*op).custom_options;
@@ -265,10 +266,14 @@ TEST_F(OpBaseTest, CustomOptions) {
   EXPECT_EQ(number, 3);
   EXPECT_TRUE(GetCustOpt(options, "count", ratio));
   EXPECT_EQ(ratio, 3.0f);
-  for (const char* key : {"ratio", "flag", "other", "large"}) {
+  for (const char* key : {"ratio", "flag", "other"}) {
     EXPECT_FALSE(GetCustOpt(options, key, number)) << key;
   }
   EXPECT_EQ(number, 3);
+  EXPECT_TRUE(GetCustOpt(options, "all", number));
+  EXPECT_EQ(number, -1);
+  EXPECT_TRUE(GetCustOpt(options, "large", number));
+  EXPECT_EQ(number, 0x2A05F200);
   EXPECT_FALSE(GetCustOpt(options, "flag", ratio));
 }
 

@@ -195,6 +195,7 @@ void AddMoving(std::vector<OperatorExample>& all) {
   ConcatenationOptions joined;
   joined.mAxis = 1;
   all.push_back(Example("Concatenation", CONCATENATION, halves, {whole}, joined));
+  all.back().tile.inputs.pop_back();  // one piece is enough
   static const std::vector<uint32_t> middle = {1};
   SplitOptions split;
   split.mNumSplits = 2;

@@ -9,6 +9,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
+using testing::EndsWith;
 using testing::HasSubstr;
 using Dims = std::vector<uint32_t>;
 constexpr char kShuffle[] = "VLXEXT_PIXEL_SHUFFLE";
@@ -36,7 +37,7 @@ TEST(PixelShuffleTest, ReasonsOfTheSupportCheck) {
        "[VLX NN] PixelShuffle::IsSupported: input/output size is illegal."},
       {deep, int16({1, 4, 8, 4}), "{\"upscale_factor\": 0}", factor},
       {deep, wide, "{\"upscale_factor\": 5}", factor},
-      {deep, wide, "{\"upscale_factor\": 4294967298}", factor},
+      {deep, wide, "{\"upscale_factor\": 4294967298}", ""},  // the low 32 bits count
       {deep, wide, "{\"upscale_factor\": 2", factor},
       {deep, int16({1, 4, 8, 4}), nullptr,
        "[VLX NN] PixelShuffle::IsSupported: output channel is illegal."},
@@ -109,9 +110,12 @@ TEST(PixelShuffleTest, TilesAreTheSmallestThatBecomePixels) {
        {{{{1, 2, 18}}}, {{{2, 1, 0}}}}},
   };
   for (const auto& c : cases) {
-    const Tensor_V2_0 tensor = MakeTensor(Int16, c.tensor);
+    Dims single_channels = c.tensor;
+    single_channels.back() = 1;
+    single_channels[0] *= c.tensor.back();
     Host host;
-    host.Create(DescribeCustom(c.name, {tensor}, {tensor}, c.json));
+    host.Create(DescribeCustom(c.name, {MakeTensor(Int16, c.tensor)},
+                               {MakeTensor(Int16, single_channels)}, c.json));
     EXPECT_EQ(host.GetTileInfo().basic_tile_shape.at(0).dims, c.tile);
     const std::vector<ShapeOffset> outputs = host.GetOutputShapeOffset({c.input});
     ASSERT_EQ(outputs.size(), 1u);
@@ -182,8 +186,8 @@ TEST(PixelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   const auto log_of = [](const char* json, uint32_t channels, uint32_t factor) {
     const Dims deep = {1, 1, channels}, wide = {factor, factor, channels / factor / factor};
     Host host;
-    host.Create(
-        DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}, json));
+    host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)},
+                               {MakeTensor(Int16, {1, channels, 1})}, json));
     KeptLog log(1);
     EXPECT_THAT(host.Generate(Tile{{{kL1, deep}}, {{kDram, wide}}}), HasSubstr("_i16_l1_dram_bin"));
     return log.Take();
@@ -201,6 +205,34 @@ TEST(PixelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   EXPECT_THAT(log_of("{\"upscale_factor\": 3}", 16, 3), HasSubstr(general));
 }
 
+// Kernels know the output by its rows, whichever image they belong to.
+TEST(PixelShuffleTest, AnOutputMayHaveTheRowsOfAllImagesAsOne) {
+  const struct {
+    const char* name;
+    Dims input, output;
+    const char* end;
+  } cases[] = {
+      {kShuffle, {2, 4, 4, 8}, {16, 8, 2}, "u32 64, u32 32, u32 2, u32 4, u32 4, u32 8, u32 2\n"},
+      {kUnshuffle, {2, 4, 4, 1}, {4, 2, 4}, "u32 8, u32 16, u32 2, u32 4, u32 4, u32 1\n"},
+      {kUnshuffle, {2, 3, 4, 1}, {3, 2, 4}, "refused"},  // blocks don't reach into the next image
+  };
+  for (const auto& c : cases) {
+    const ZelkOpInfo_V2_0 info =
+        DescribeCustom(c.name, {MakeTensor(Int16, c.input)}, {MakeTensor(Int16, c.output)});
+    Host host;
+    host.Create(info);
+    EXPECT_THAT(host.Generate(WholeTile(info)), EndsWith(c.end));
+  }
+}
+
+TEST(PixelShuffleTest, WithoutAProgramThePitchesDontMatter) {
+  const Dims deep = {2, 2, 3, 8}, wide = {2, 4, 6, 2};
+  Host host;
+  host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}));
+  EXPECT_THAT(host.Generate(Tile{{{kL2, deep, {2, 2, 3, 9}}}, {{kL1, wide, {2, 5, 6, 2}}}}),
+              HasSubstr("launch empty_test_bin:empty"));
+}
+
 // Kernels are told how far rows lie apart, and nothing else.
 TEST(PixelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   const Dims deep = {2, 2, 3, 8}, wide = {2, 4, 6, 2};
@@ -211,7 +243,7 @@ TEST(PixelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
       {{kL1, deep, {2, 2, 3, 9}}, {kL1, wide}, "no kernel reaches across a pitch of 2x2x3x9"},
       {{kL1, deep}, {kL1, wide, {2, 5, 6, 2}}, "no kernel reaches across a pitch of 2x5x6x2"},
       {{kL1, deep}, {kL1, {2, 2, 6, 4}}, "doesn't become an output tile of 2x2x6x4"},
-      {{kL1, {1, 2, 2, 3, 8}}, {kL1, wide}, "no kernel computes a tile of 5 dimensions"},
+      {{kL1, {2, 1, 2, 3, 8}}, {kL1, wide}, "no kernel computes a tile of 5 dimensions"},
   };
   Host host;
   host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}));

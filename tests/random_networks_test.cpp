@@ -95,7 +95,7 @@ INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperat
 // A program's name without the words that say where operands lie.
 std::string WithoutPlaces(const std::string& program) {
   static const std::regex places(
-      "_(none|l1|L1|l2|L2|dram|in|out|constant|elsewhere|mixed|[012]+)(?=_)|_bin$");
+      "_(none|l1|L1|l2|L2|dram|in|out|temp|all|constant|elsewhere|mixed|[012]+)(?=_)|_bin$");
   return std::regex_replace(program, places, "");
 }
 
@@ -104,7 +104,7 @@ TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
   std::set<std::string> known;
   std::ifstream list(ZELK_PROGRAM_LIST);
   for (std::string name, rest; list >> name && std::getline(list, rest);) {
-    known.insert(WithoutPlaces(name));
+    known.insert(WithoutPlaces(name.substr(name.rfind(':') + 1)));
   }
   NetworkOptions options{.logs_everything = true};
   Expected(options);

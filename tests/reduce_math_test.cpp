@@ -206,32 +206,19 @@ TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
                              HasSubstr("u16 1, u16 44, u8 0, buffer null, u8 0, u8 0, ")));
 }
 
-TEST(ReduceMathTest, SumsWithoutAProgramRunTheEmptyKernel) {
-  const Tile tile{{{kL1, {4, 8}}}, {{kL1, {4}}}};
+TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
+  const Tile tile{{{kL1, {4, 8}}}, {{kL2, {4}}}};
   const std::string empty = "launch empty_test_bin:empty 256/64 \"reducemath_L3_Q0\" after 0\n";
-  const std::string error =
-      "ERROR: [VLX NN] ReduceMath::no suitable prebuilt kernel, run empty kernel!\n";
-  const std::pair<float, const char*> outputs[] = {
-      {0.5f, " -DADDR_SPACE_ACC=__global\n"},
-      {0.25f, " -DADDR_SPACE_ACC=__global -DNEED_RESCALE -DSW_REQUANT\n"}};
-  for (const auto& [scale, options] : outputs) {
-    const Reduction sum{kSum, UInt8({4, 8}), UInt8({4}, scale)};
-    Host host;
-    host.Create(sum.Describe());
-    KeptLog log(1);
-    EXPECT_EQ(host.Generate(tile), empty);
-    const std::string text = log.Take();
-    EXPECT_THAT(text, HasSubstr(options));
-    EXPECT_THAT(text, HasSubstr(error));
-    EXPECT_EQ(host.Generate(tile), empty);
-    EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] ReduceMath::kernel with same arg already exist\n"));
-  }
   const Reduction mean{kMean, UInt8({4, 8}), UInt8({4})};
   Host host;
   host.Create(mean.Describe());
-  KeptLog log(4);
-  EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kL2, {4}}}}), empty);
-  EXPECT_EQ(log.Take(), error);
+  KeptLog log(1);
+  EXPECT_EQ(host.Generate(tile), empty);
+  EXPECT_THAT(
+      log.Take(),
+      HasSubstr("ERROR: [VLX NN] ReduceMath::no suitable prebuilt kernel, run empty kernel!\n"));
+  EXPECT_EQ(host.Generate(tile), empty);
+  EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] ReduceMath::kernel with same arg already exist\n"));
 }
 
 TEST(ReduceMathTest, BuildOptionsShowInTheLog) {

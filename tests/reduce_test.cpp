@@ -169,7 +169,9 @@ TEST(ReduceTest, KeptDimensionsNeedAnOutputOfTheSameRank) {
   Reduction wrong{kMax, UInt8({4, 8}), UInt8({4}), {1}, true};
   Host host;
   host.Create(wrong.Describe());
-  EXPECT_DEATH(host.GetOutputShapeOffset({At({2, 8}, {2, 0})}), "inputRank == outputRank");
+  KeptLog log(4);
+  EXPECT_EQ(Text(host.GetOutputShapeOffset({At({2, 8}, {2, 0})})), "");
+  EXPECT_THAT(log.Take(), HasSubstr("ERROR: [VLX NN] Reduce: no kernel serves the operator: "));
 }
 
 TEST(ReduceTest, EachReductionHasItsPrograms) {
@@ -286,7 +288,6 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
   const uint32_t op = host.Create(wrong.Describe());
   EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kL1, {4}}}}, op), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: Reduce: Axis cannot be null.\n"
             "ERROR: [VLX NN] Reduce: no kernel serves the operator: "
             "Dim 0 of Input 1(0) is not between 1 and 131072\n");
 }

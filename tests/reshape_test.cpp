@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "framework/log.h"
 #include "platform/device_runtime.h"
 #include "runtime/buffer_copy.h"
 #include "tests/host.h"
@@ -70,6 +71,16 @@ TEST_F(ReshapeTileTest, TheSmallerMemoryIsCopiedWhole) {
   EXPECT_EQ(host_.Generate(job), "copy in0+0 -> out0+0 96 bytes \"Reshape_L3_Q1\" after 1\n");
 }
 
+TEST_F(ReshapeTileTest, TheWholeLogOfATile) {
+  const TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kL1, {12}}}, {1}, {2}});
+  KeptLog log(1);
+  host_.Generate(job);
+  EXPECT_EQ(log.Take(),
+            "DEBUG: [VLX NN] Reshape::GenKernels: [1/2]\n"
+            "DEBUG: Reshape::GenKernels: tilejob=" +
+                TextOf(job) + "\nDEBUG: Reshape copy mem_size=96\n");
+}
+
 TEST_F(ReshapeTileTest, PaddingMovesOnlyWhereBothSidesHaveIt) {
   const struct {
     Operand input, output;
@@ -83,6 +94,9 @@ TEST_F(ReshapeTileTest, PaddingMovesOnlyWhereBothSidesHaveIt) {
       {{kDram, {1, 3, 4}, {2, 3, 5}}, {kDram, {3, 4}, {3, 5}}, true},
       {{kDram, {2, 3, 4}, {2, 3, 5}}, {kDram, {6, 4}, {6, 5}}, true},
       {{kDram, {2, 3, 4}, {2, 4, 5}}, {kDram, {6, 4}, {6, 5}}, false},
+      // In the memories of whole tensors, all of them is copied for each tile.
+      {{kDram, {2, 3}, {3, 4}}, {kDram, {2, 3}, {12}}, true},
+      {{kDram, {2, 3}, {2, 4}}, {kDram, {2, 3}, {12}}, false},
   };
   KeptLog log(4);
   for (const auto& c : cases) {

@@ -1,10 +1,13 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <barrier>
+#include <cstdio>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <set>
@@ -232,6 +235,44 @@ TEST_F(RuntimeLoaderTest, APluginMayCallForwardersWhileItIsOpened) {
   CloseZELKRuntimeSO();
   calls_of_loader = 0;
   EXPECT_EXIT(open_plugin(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(RuntimeLoaderTest, NothingIsLockedWhileAMessageIsWritten) {
+  auto read_messages = [] {  // in a process of its own, which may hang itself
+    alarm(20);
+    const auto read = [](void*, const char*, size_t size) {
+      EXPECT_TRUE(ZELK_RUNTIME_APIExists());
+      EXPECT_EQ(SetZELKConfigChip("chip"), 0);
+      return static_cast<ssize_t>(size);
+    };
+    stderr = fopencookie(nullptr, "w", {nullptr, read, nullptr, nullptr});
+    std::setvbuf(stderr, nullptr, _IONBF, 0);
+    EXPECT_TRUE(ZELK_RUNTIME_APIExists());
+    EXPECT_EQ(clEnqueueBarrierJSTD_SYS(nullptr), 0);  // the runtime of platform/ lacks it
+    EXPECT_EQ(SetZELKConfigChip(""), -1);
+    std::exit(HasFailure());
+  };
+  EXPECT_EXIT(read_messages(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(RuntimeLoaderTest, LoadingAndUnloadingTheLibraryLeavesNoMemoryBehind) {
+  // A copy, since the tests hold the library itself.
+  Dl_info library;
+  ASSERT_NE(dladdr(dlsym(RTLD_DEFAULT, "version_string"), &library), 0);
+  const std::string copy = testing::TempDir() + "zelk_ops_" + std::to_string(getpid()) + ".so";
+  std::filesystem::copy_file(library.dli_fname, copy);
+  const auto used_after = [&](int rounds) {
+    for (int round = 0; round < rounds; ++round) {
+      void* handle = dlopen(copy.c_str(), RTLD_NOW);
+      EXPECT_NE(handle, nullptr) << dlerror();
+      EXPECT_EQ(dlclose(handle), 0);
+      EXPECT_EQ(dlopen(copy.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
+    }
+    return mallinfo2().uordblks;
+  };
+  const size_t used = used_after(16);  // by then the C library has filled its caches
+  EXPECT_EQ(used_after(16), used);
+  std::filesystem::remove(copy);
 }
 
 TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {

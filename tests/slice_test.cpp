@@ -178,6 +178,21 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
   EXPECT_EQ(host_.Generate(Tile{{whole, position, position}, {sliced}}, dynamic), "refused");
 }
 
+TEST_F(SliceTileTest, TheOutputHasRoomForTheSlice) {
+  const Values begin = {1, 0}, size = {-1, 4};
+  const auto generate = [&](Dims sliced) {
+    host_.Create(
+        Describe(kSlice, {Float({6, 4}), Constant(begin), Constant(size)}, {Float(sliced)}));
+    return host_.Generate(Tile{{{kDram, {6, 4}}, {kDram, {2}}, {kDram, {2}}}, {{kDram, sliced}}});
+  };
+  EXPECT_EQ(generate({5, 4}).substr(0, 6), "launch");
+  KeptLog log(4);
+  EXPECT_EQ(generate({4, 4}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Slice4D::GenKernels: "
+            "an output of 4x4 has no room for a slice of 5x4\n");
+}
+
 TEST_F(SliceTileTest, ARefusedArgumentEndsTheProcess) {
   const Operand data = {kDram, {6, 4}}, position = {kDram, {2}};
   host_.Create(Description(kSlice, Type::Int8, {6, 4}, {3, 2}));

@@ -236,9 +236,9 @@ TEST_F(SoftMaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {
   EXPECT_EQ(LastLogLine(), prefix + "setArg(inputMemObj) fail, err: -38");
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 65536}}}, .outputs = {{kL1, {1, 65536}}}}),
             "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "setArg(channel) fail, err: -50");
+  EXPECT_EQ(LastLogLine(), prefix + "no kernel takes 65536 for channel");
   TileJob_V2_0 job = host.MakeJob(tile);
-  job.inputs[0].shape.dims = {kDynamicDimension, 8};
+  job.inputs[0].shape.dims = job.outputs[0].shape.dims = {65536, 65536, 8};
   EXPECT_EQ(host.Generate(job), "refused");
   EXPECT_EQ(LastLogLine(), prefix + "outer_size is greater than maximum of uint32_t");
   job.inputs.clear();
@@ -257,9 +257,10 @@ TEST_F(SoftMaxTest, WhatTheDescriptionLacksIsReportedAndNothingIsLaunched) {
     Host host;
     host.Create(info);
     host.GetTileInfo();
-    ASSERT_TRUE(host.RequestInternalMemory({{{{1, 8}}}}));
+    EXPECT_FALSE(host.RequestInternalMemory({{{{1, 8}}}}));
     EXPECT_EQ(host.Generate(tile), "refused");
-    EXPECT_THAT(LastLogLine(), testing::StartsWith("ERROR: [VLX NN] Softmax::GenKernels: "));
+    EXPECT_THAT(LastLogLine(),
+                testing::StartsWith("ERROR: [VLX NN] Softmax: no kernel serves the operator: "));
   }
 }
 
@@ -270,8 +271,10 @@ TEST_F(SoftMaxTest, WithoutPlanningTheAxisIsStillCountedFromTheEnd) {
   host.Create(Describe(Float32, {2, 8}));
   const Tile tile = {.inputs = {{kL1, {2, 8}}}, .outputs = {{kL1, {2, 8}}}};
   EXPECT_EQ(host.Generate(tile, 0), "refused");
-  EXPECT_THAT(host.Generate(tile, 1),
-              testing::HasSubstr("  " + Word(1.0f) + ", u32 2, u32 8, buffer in0.fast+0"));
+  const std::string rows = "  " + Word(1.0f) + ", u32 2, u32 8, buffer in0.fast+0";
+  EXPECT_THAT(host.Generate(tile, 1), testing::HasSubstr(rows));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{2, 16}}}}, 1));
+  EXPECT_THAT(host.Generate(tile, 1), testing::HasSubstr(rows));  // not those that were planned
 }
 
 TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
@@ -291,6 +294,10 @@ TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
         "[VLX NN] Softmax::set_arg: arg_index=5 err=0", "arg name:beta_pl"}) {
     EXPECT_THAT(lines, testing::Contains("DEBUG: " + std::string(line)));
   }
+  const auto value = std::find(lines.begin(), lines.end(),
+                               "DEBUG: [VLX NN] Softmax::GenKernels: Init: input_scale=0.25");
+  ASSERT_GT(lines.end() - value, 1);
+  EXPECT_EQ(value[1], "DEBUG: [VLX NN] Softmax::GenKernels: Init: beta=1");
 }
 
 }  // namespace

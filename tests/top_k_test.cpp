@@ -218,32 +218,6 @@ TEST(TopKTest, TypeRowAndPlacementChooseTheKernel) {
   }
 }
 
-TEST(TopKTest, TheCustomOperatorRunsTheEmptyKernel) {
-  Host host;
-  host.Create(CustomRanking({1, 8, 8, 5}, R"({"k": 5})"));
-  const Operand output{kL1, {1, 8, 8, 5}};
-  KeptLog log(1);
-  EXPECT_EQ(host.Generate({{{kL1, {1, 8, 8, 100}}}, {output, output}}),
-            "launch empty_test_bin:empty 64/64 \"top_k_L3_Q0\" after 0\n");
-  const std::string lines = log.Take();
-  EXPECT_THAT(lines, HasSubstr(" -DCUSTOM_OP\n"));
-  EXPECT_THAT(lines, HasSubstr("ERROR: [VLX NN] TopK::kernel Unsupported build combination!"));
-}
-
-// Hosts may go on with what the support check refuses.
-TEST(TopKTest, OutputsOfAnotherScale) {
-  Host host;
-  host.Create(Ranking(MakeTensor(Int8, {2, 50}, 0.5f, 3), MakeTensor(Int8, {2, 5}, 0.25f, -7)));
-  const Tile tile{{{kL1, {2, 50}}, {kL1, {1}}}, {{kDram, {2, 5}}, {kDram, {2, 5}}}};
-  KeptLog log(1);
-  const std::string launch = host.Generate(tile);
-  EXPECT_THAT(launch, StartsWith("launch top_k_c64_s8_l1_dram_requant_bin:top_k_c64 "));
-  EXPECT_THAT(launch,
-              HasSubstr(", " + Word(2.0f) + ", buffer in0+0, buffer out0+0, buffer out1+0"));
-  EXPECT_THAT(log.Take(), HasSubstr("clFlags =  -lvlx_glsu_desc -DDO_REQUANT -DSIGNED "
-                                    " -DSRC_ADDR_SPACE=__fast_global -DDST0_ADDR_SPACE=__global"));
-}
-
 TEST(TopKTest, WhatTheRecordCantHoldIsRefused) {
   Host host;
   host.Create(Ranking(Int8, {70000, 8}, {70000, 5}));

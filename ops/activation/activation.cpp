@@ -1,25 +1,16 @@
 // The activations without parameters of their own: ReLU and its bounded forms, logistic, hard-swish
 // and tanh.
-#include <algorithm>
 #include <cmath>
 
-#include "framework/kernel_args.h"
-#include "framework/kernel_extents.h"
-#include "framework/kernel_launch.h"
-#include "framework/merged_tile.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "framework/tile_rules.h"
 #include "ops/activation/elementwise_tile.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-constexpr char kName[] = "[VLX NN] Activation";
 
 constexpr auto kLogistic = static_cast<int32_t>(BuiltinOperator::LOGISTIC);
 constexpr auto kRelu = static_cast<int32_t>(BuiltinOperator::RELU);
@@ -33,45 +24,29 @@ constexpr TypeSet kTanhTypes(TensorDataType::Int8, TensorDataType::UInt8, Tensor
 
 bool IsRelu(int32_t opcode) { return opcode == kRelu || opcode == kReluN1To1 || opcode == kRelu6; }
 
-struct Variant {
-  int32_t opcode;  // kRelu stands for the bounded forms too: their bounds are arguments
-  TensorDataType type;
-  const char* kernel;
-  DeviceProgram l1;
-  DeviceProgram dram;
+struct ActivationKernel {
+  const char* name;
+  uint32_t lanes;  // of a row that it computes at once
+  // What messages call the arguments that tell the length of a row, and those behind them.
+  const char* row_group;
+  const char* last_group;
 };
+constexpr ActivationKernel kReluKernel{"relu", 128, " RELU GenKernels: setArg(3~4)",
+                                       " RELU GenKernels: setArg(5~8)"};
+constexpr ActivationKernel kLogisticKernel{"logistic", 64, "GenKernels: LOGISTIC setArg(3~9)",
+                                           "GenKernels: LOGISTIC setArg(3~9)"};
+constexpr ActivationKernel kHardSwishKernel{"hardSwish", 64, "GenKernels: HardSwish setArg(3~11)",
+                                            "GenKernels: HardSwish setArg(3~11)"};
+constexpr ActivationKernel kTanhKernel{"tanh", 64, "GenKernels: TANH setArg(3~4)",
+                                       "GenKernels: TANH setArg(5~10)"};
+constexpr ActivationKernel kRealTanhKernel{"tanh_fp", 64, "GenKernels: TANH setArg(3~4)",
+                                           "GenKernels: TANH setArg(5) tileRank"};
 
-constexpr Variant kVariants[] = {
-    {kRelu, TensorDataType::Int8, "relu", ZELK_PROGRAM(relu_i8_l1_bin),
-     ZELK_PROGRAM(relu_i8_dram_bin)},
-    {kRelu, TensorDataType::UInt8, "relu", ZELK_PROGRAM(relu_u8_l1_bin),
-     ZELK_PROGRAM(relu_u8_dram_bin)},
-    {kLogistic, TensorDataType::Int8, "logistic", ZELK_PROGRAM(logistic_i8_l1_bin),
-     ZELK_PROGRAM(logistic_i8_dram_bin)},
-    {kLogistic, TensorDataType::UInt8, "logistic", ZELK_PROGRAM(logistic_u8_l1_bin),
-     ZELK_PROGRAM(logistic_u8_dram_bin)},
-    {kHardSwish, TensorDataType::Int8, "hardSwish", ZELK_PROGRAM(hardSwish_i8_l1_bin),
-     ZELK_PROGRAM(hardSwish_i8_dram_bin)},
-    {kHardSwish, TensorDataType::UInt8, "hardSwish", ZELK_PROGRAM(hardSwish_u8_l1_bin),
-     ZELK_PROGRAM(hardSwish_u8_dram_bin)},
-    {kTanh, TensorDataType::Int8, "tanh", ZELK_PROGRAM(tanh_i8_l1_bin),
-     ZELK_PROGRAM(tanh_i8_dram_bin)},
-    {kTanh, TensorDataType::UInt8, "tanh", ZELK_PROGRAM(tanh_u8_l1_bin),
-     ZELK_PROGRAM(tanh_u8_dram_bin)},
-    {kTanh, TensorDataType::Float16, "tanh_fp", ZELK_PROGRAM(tanh_fp_fp16_l1_bin),
-     ZELK_PROGRAM(tanh_fp_fp16_dram_bin)},
-    {kTanh, TensorDataType::Float32, "tanh_fp", ZELK_PROGRAM(tanh_fp_fp32_l1_bin),
-     ZELK_PROGRAM(tanh_fp_fp32_dram_bin)},
-};
-
-// Null when no kernel computes the activation on the type.
-const Variant* FindVariant(int32_t opcode, TensorDataType type) {
-  const int32_t kernel_opcode = IsRelu(opcode) ? kRelu : opcode;
-  const Variant* found =
-      std::find_if(std::begin(kVariants), std::end(kVariants), [&](const Variant& variant) {
-        return variant.opcode == kernel_opcode && variant.type == type;
-      });
-  return found == std::end(kVariants) ? nullptr : found;
+const ActivationKernel& KernelFor(const ZelkOpInfo_V2_0& info) {
+  if (IsRelu(info.opcode)) return kReluKernel;
+  if (info.opcode == kLogistic) return kLogisticKernel;
+  if (info.opcode == kHardSwish) return kHardSwishKernel;
+  return kQuantised8Bit.Has(info.inputs[0].type) ? kTanhKernel : kRealTanhKernel;
 }
 
 // The kernels of logistic and tanh have their output quantisation built in.
@@ -101,198 +76,147 @@ bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
          (info.opcode != kHardSwish || check.OutputScaleIsNotZero(0));
 }
 
-}  // namespace
-
-class Activation : public ZelkOpBase {
- public:
-  using ZelkOpBase::ZelkOpBase;
-
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override {
-    return FirstTile(inputs);
-  }
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
-
- private:
-  void SetReluBounds();
-  void SetTanhMultiplier();
-  void SetHardSwishMultipliers();
-  void AddOwnArguments(KernelArgs& args, uint32_t row, uint8_t tile_rank) const;
-  std::string BuildCLFlags(MemoryType source, MemoryType destination) const;
-
-  OldKernelCache kernels_;
-  const Variant* variant_ = nullptr;
-  int16_t input_zero_point_ = 0;
-  int16_t output_zero_point_ = 0;
-  float input_scale_ = 1;
-  float output_scale_ = 1;
-  uint8_t relu_lowest_ = 0;
-  uint8_t relu_highest_ = 0;
-  int16_t tanh_multiplier_ = 0;
-  uint8_t tanh_exponent_ = 0;
-  int32_t tanh_input_range_ = 0;
-  int16_t hard_swish_multipliers_[2] = {};
-  int32_t hard_swish_shifts_[2] = {};
-};
-
-bool Activation::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!check.InputCount(1) || !check.OutputCount(1)) return false;
-  const size_t rank = info.inputs[0].shape.dims.size();
-  return check.InputRank(0) && check.OutputRank(0, rank, rank) &&
-         check.InputType(0, info.opcode == kTanh ? kTanhTypes : kQuantised8Bit) &&
-         check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-         FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised() &&
-         FitsArguments(check, info);
+std::vector<Argument> ReluBounds(const ZelkOpInfo_V2_0& info) {
+  const auto function = info.opcode == kReluN1To1 ? ActivationFunctionType::RELU_N1_TO_1
+                        : info.opcode == kRelu6   ? ActivationFunctionType::RELU6
+                                                  : ActivationFunctionType::RELU;
+  const StoredRange range(info.inputs[0].type, function, double{FirstScale(info.outputs[0])},
+                          FirstZeroPoint(info.outputs[0]));
+  const auto lowest = static_cast<uint8_t>(range.lowest);
+  const auto highest = static_cast<uint8_t>(range.highest);
+  return {{"lowest", lowest},
+          {"highest", highest},
+          // The kernel compares pairs of bytes as well.
+          {"lowest pair", static_cast<uint16_t>(lowest * 257)},
+          {"highest pair", static_cast<uint16_t>(highest * 257)}};
 }
 
-void Activation::Initialize() {
-  ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info;
-  if (!HasOperands(op_info, 1, 1, kName)) return;
-  const Tensor_V2_0 &input = op_info.inputs[0], &output = op_info.outputs[0];
-  variant_ = FindVariant(op_info.opcode, input.type);
-  input_zero_point_ = static_cast<int16_t>(FirstZeroPoint(input));
-  output_zero_point_ = static_cast<int16_t>(FirstZeroPoint(output));
-  input_scale_ = FirstScale(input);
-  output_scale_ = FirstScale(output);
-  if (IsRelu(op_info.opcode)) SetReluBounds();
-  if (op_info.opcode == kTanh) SetTanhMultiplier();
-  if (op_info.opcode == kHardSwish) SetHardSwishMultipliers();
-}
-
-void Activation::SetReluBounds() {
-  ActivationFunctionType function = ActivationFunctionType::RELU;
-  if (op_info.opcode == kReluN1To1) function = ActivationFunctionType::RELU_N1_TO_1;
-  if (op_info.opcode == kRelu6) function = ActivationFunctionType::RELU6;
-  const StoredRange range(op_info.inputs[0].type, function, double{output_scale_},
-                          FirstZeroPoint(op_info.outputs[0]));
-  relu_lowest_ = static_cast<uint8_t>(range.lowest);
-  relu_highest_ = static_cast<uint8_t>(range.highest);
-}
-
-void Activation::SetTanhMultiplier() {
+void AddTanhMultiplier(float input_scale, std::vector<Argument>& arguments) {
   constexpr int kIntegerBits = 4, kTotalBits = 15;
   int exponent = 0;
-  const double fraction = std::frexp(double{input_scale_} * 2048, &exponent);
+  const double fraction = std::frexp(double{input_scale} * 2048, &exponent);
   long multiplier = std::lround(fraction * 32768);
   if (multiplier == 32768) {  // one more than 16 bits hold
     multiplier = 16384;
     ++exponent;
   }
-  tanh_multiplier_ = static_cast<int16_t>(multiplier);
-  tanh_exponent_ = static_cast<uint8_t>(exponent);
-  tanh_input_range_ = CalculateInputRadius(kIntegerBits, exponent, kTotalBits);
+  arguments.emplace_back("input range", CalculateInputRadius(kIntegerBits, exponent, kTotalBits));
+  arguments.emplace_back("exponent", static_cast<uint8_t>(exponent));
+  arguments.emplace_back("multiplier", static_cast<int16_t>(multiplier));
 }
 
-void Activation::SetHardSwishMultipliers() {
-  const float multipliers[] = {input_scale_ / (output_scale_ * 128.0f),
-                               input_scale_ * 32768.0f / 384.0f};
+void AddHardSwishMultipliers(float input_scale, float output_scale,
+                             std::vector<Argument>& arguments) {
+  const float real[] = {input_scale / (output_scale * 128.0f), input_scale * 32768.0f / 384.0f};
+  int32_t shifts[2];
   for (int i = 0; i < 2; ++i) {
     int32_t multiplier = 0;
-    HalideCommon::QuantizeMultiplier(multipliers[i], &multiplier, &hard_swish_shifts_[i]);
-    DownScaleInt32ToInt16Multiplier(multiplier, &hard_swish_multipliers_[i]);
+    int16_t short_multiplier = 0;
+    HalideCommon::QuantizeMultiplier(real[i], &multiplier, &shifts[i]);
+    DownScaleInt32ToInt16Multiplier(multiplier, &short_multiplier);
+    arguments.emplace_back("multiplier", short_multiplier);
   }
+  for (const int32_t shift : shifts) arguments.emplace_back("shift", shift);
 }
 
-FusionInfo_V2_0& Activation::GetFusionInfo() {
-  fusion_info.type = FusionTypeByRow(op_info);
-  return fusion_info;
+// What kernels are told of the quantisation.
+std::vector<Argument> QuantisationArguments(const ZelkOpInfo_V2_0& info) {
+  if (IsRelu(info.opcode)) return ReluBounds(info);
+  if (!kQuantised8Bit.Has(info.inputs[0].type)) return {};
+  const float input_scale = FirstScale(info.inputs[0]), output_scale = FirstScale(info.outputs[0]);
+  std::vector<Argument> arguments = {
+      {"input zero point", static_cast<int16_t>(FirstZeroPoint(info.inputs[0]))},
+      {"output zero point", static_cast<int16_t>(FirstZeroPoint(info.outputs[0]))}};
+  if (info.opcode == kLogistic) {
+    arguments.emplace_back("input scale", input_scale);
+    arguments.emplace_back("steps of the output", 1.0f / output_scale);
+  } else if (info.opcode == kHardSwish) {
+    AddHardSwishMultipliers(input_scale, output_scale, arguments);
+  } else {
+    AddTanhMultiplier(input_scale, arguments);
+  }
+  return arguments;
 }
 
-TileInfo_V2_0& Activation::GetTileInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  if (!HasOperands(op_info, 1, 1, kName)) return tile_info;
-  tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, 2, 128));
-  return tile_info;
-}
-
-std::string Activation::BuildCLFlags(MemoryType source, MemoryType destination) const {
-  std::string options = OperandSpaceOptions("SRC", source, variant_->type) +
-                        OperandSpaceOptions("DST", destination, variant_->type);
-  if (variant_->opcode == kRelu) {
-    const char* wide = variant_->type == TensorDataType::UInt8 ? "ushort" : "short";
+std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, MemoryType source, MemoryType destination) {
+  const TensorDataType type = info.inputs[0].type;
+  std::string options =
+      OperandSpaceOptions("SRC", source, type) + OperandSpaceOptions("DST", destination, type);
+  if (IsRelu(info.opcode)) {
+    const char* wide = type == TensorDataType::UInt8 ? "ushort" : "short";
     options += " -DSRC_UNI_US_PTR_T=" + UniPointerType(source, wide);
     options += " -DDST_UNI_US_PTR_T=" + UniPointerType(destination, wide);
   }
-  options += TypeFlag(variant_->type);
-  return options += " -cl-restrict-access";
+  return options + TypeFlag(type) + " -cl-restrict-access";
 }
 
-bool Activation::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                            BatchEvents* events, const TileJob_V2_0& job) {
-  if (!HasOperands(job, 1, 1, kName) || !HasQuantisation(op_info, kName)) return false;
-  if (variant_ == nullptr) {
-    ZELK_LOG(ERROR) << "Unsupported opCode: " << op_info.opcode;
-    return false;
-  }
-  const MergedTile tile = MergeTileShapes(job.inputs[0], job.outputs[0]);
-  if (!FitsKernel(job, tile, kName)) return false;
-  const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
-  const TileBlock block{InnermostFirst(tile.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
+}  // namespace
 
-  ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(input.kind(), output.kind());
-  DeviceProgram program;  // the larger memories may mix
-  if (input.InL1() && output.InL1()) program = variant_->l1;
-  if (input.InDram() && output.InDram()) program = variant_->dram;
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, variant_->kernel,
-                    Placement(input, output));
-  ZELK_LOG(DEBUG) << kName
-                  << (launch.is_new() ? "::kernel New a kernel"
-                                      : "::kernel with same arg already exist");
+class Activation : public Operator {
+ public:
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] Activation";
 
-  launch.args.AddBuffer(input, input.placed());
-  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(0) fail");
-  launch.args.AddBuffer(output, output.placed());
-  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(1) fail");
-  launch.args.Add(block);
-  launch.args.RequireTaken("[VLX NN] Activation::GenKernels: setArg(2) fail");
-  AddOwnArguments(launch.args, block.extents[0], tile.rank);
-  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Activation", job));
-}
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!check.InputCount(1) || !check.OutputCount(1)) return false;
+    const size_t rank = info.inputs[0].shape.dims.size();
+    return check.InputRank(0) && check.OutputRank(0, rank, rank) &&
+           check.InputType(0, info.opcode == kTanh ? kTanhTypes : kQuantised8Bit) &&
+           check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
+           FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised() &&
+           FitsArguments(check, info);
+  }
 
-// What follows the buffers and the tile block.
-void Activation::AddOwnArguments(KernelArgs& args, uint32_t row, uint8_t tile_rank) const {
-  if (variant_->opcode == kRelu) {
-    args.AddAll(row >> 7, static_cast<uint8_t>(row & 127));
-    args.RequireTaken("[VLX NN] Activation:: RELU GenKernels: setArg(3~4) fail");
-    // The kernel compares pairs of bytes as well.
-    args.AddAll(relu_lowest_, relu_highest_, static_cast<uint16_t>(relu_lowest_ * 257),
-                static_cast<uint16_t>(relu_highest_ * 257));
-    args.RequireTaken("[VLX NN] Activation:: RELU GenKernels: setArg(5~8) fail");
-    return;
+ private:
+  static constexpr KernelWords kWords{
+      .argument = "<name>::GenKernels: <argument>=<value>",
+      .created = "<name>::kernel New a kernel",
+      .reused = "<name>::kernel with same arg already exist",
+      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+      .refused_value = "FATAL: <name>::<group> fail, err: "};
+
+  void Prepare() override {
+    fusion_info.type = FusionTypeByRow(op_info);
+    quantisation_ = QuantisationArguments(op_info);
   }
-  args.AddAll(row >> 6, static_cast<uint8_t>(row & 63));
-  if (variant_->opcode == kLogistic) {
-    args.AddAll(input_zero_point_, output_zero_point_, input_scale_, 1.0f / output_scale_,
-                tile_rank);
-    ZELK_LOG(DEBUG) << kName << "::GenKernels: tileRank=" << int{tile_rank};
-    args.RequireTaken("[VLX NN] Activation::GenKernels: LOGISTIC setArg(3~9) fail");
-  } else if (variant_->opcode == kHardSwish) {
-    args.AddAll(input_zero_point_, output_zero_point_, hard_swish_multipliers_[0],
-                hard_swish_multipliers_[1], hard_swish_shifts_[0], hard_swish_shifts_[1],
-                tile_rank);
-    args.RequireTaken("[VLX NN] Activation::GenKernels: HardSwish setArg(3~11) fail");
-  } else {
-    args.RequireTaken("[VLX NN] Activation::GenKernels: TANH setArg(3~4) fail");
-    if (kQuantised8Bit.Has(variant_->type)) {
-      args.AddAll(input_zero_point_, output_zero_point_, tanh_input_range_, tanh_exponent_,
-                  tanh_multiplier_, tile_rank);
-      args.RequireTaken("[VLX NN] Activation::GenKernels: TANH setArg(5~10) fail");
-    } else {
-      args.Add(tile_rank);
-      args.RequireTaken("[VLX NN] Activation::GenKernels: TANH setArg(5) tileRank fail");
-    }
+
+  void ProposeTiles() override { ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, 2, 128)}); }
+
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    return FirstTile(inputs);
   }
-}
+
+  bool Generate(const Tile& tile) override {
+    const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
+    if (!FitsKernel(tile.job, merged, kName)) return false;
+    const TileBlock block{InnermostFirst(merged.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
+    const uint32_t row = block.extents[0];
+    const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
+    tile.log("<name>::",
+             {{"flag:", [&] { return BuildCLFlags(op_info, input.kind(), output.kind()); }}});
+
+    const TensorDataType type = op_info.inputs[0].type;
+    const ActivationKernel& kernel = KernelFor(op_info);
+    ArgumentList arguments = {{"0", input.placed()}, {"1", output.placed()}};
+    arguments.BeginGroup("GenKernels: setArg(2)");
+    arguments.Add("mTile4D", block);
+    arguments.BeginGroup(kernel.row_group);
+    arguments.Add("loopCntC", row / kernel.lanes);
+    arguments.Add("remainC", static_cast<uint8_t>(row % kernel.lanes));
+    arguments.BeginGroup(kernel.last_group);
+    for (const Argument& argument : quantisation_) arguments.Add(argument);
+    if (!IsRelu(op_info.opcode)) arguments.Add("tileRank", merged.rank);
+    return tile.Launch({.program = {kernel.name, "_", TensorTypeToLongWord(type), "_",
+                                    PlaceWord(input, output), "_bin"},
+                        .kernel = kernel.name,
+                        .arguments = arguments,
+                        .work = AllComputeUnits(tile.device()),
+                        .name = tile.JobName("Activation"),
+                        .words = &kWords});
+  }
+
+  std::vector<Argument> quantisation_;
+};
 
 namespace {
 const ZelkOpRegistry<Activation> relu(kRelu);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "framework/kernel_extents.h"
+#include "framework/merged_tile.h"
 
 namespace brivon::zelk::ops {
 
@@ -17,6 +18,11 @@ struct TileBlock {
 };
 static_assert(sizeof(TileBlock) == 48);
 
+inline TileBlock MakeTileBlock(const MergedTile& tile) {
+  return {InnermostFirst(tile.source_shape), Strides(tile.source_pitch),
+          Strides(tile.destination_pitch)};
+}
+
 // At most this many rows and columns along the two innermost dimensions, one along every other. A
 // dynamic dimension stays dynamic.
 inline Shape_V2_0 BasicTile(const Shape_V2_0& shape, int32_t rows, int32_t columns) {
@@ -26,14 +32,13 @@ inline Shape_V2_0 BasicTile(const Shape_V2_0& shape, int32_t rows, int32_t colum
   const size_t rank = shape.dims.size();
   Shape_V2_0 tile;
   tile.dims.assign(rank, 1);
-  if (rank > 0) tile.dims[rank - 1] = at_most(shape.dims[rank - 1], columns);
+  tile.dims[rank - 1] = at_most(shape.dims[rank - 1], columns);
   if (rank > 1) tile.dims[rank - 2] = at_most(shape.dims[rank - 2], rows);
   return tile;
 }
 
 // Fusion pays off when a row of input 0 fills at least 80 % of the 64 lanes.
 inline FusionType FusionTypeByRow(const ZelkOpInfo_V2_0& info) {
-  if (info.inputs.empty() || info.inputs[0].shape.dims.empty()) return kNoFusion;
   return static_cast<int32_t>(info.inputs[0].shape.dims.back()) >= 52 ? kTileFusion : kNoFusion;
 }
 

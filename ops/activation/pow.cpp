@@ -1,6 +1,4 @@
 // Every element raised to one exponent, which stays on the device.
-#include "framework/kernel_extents.h"
-#include "framework/merged_tile.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
@@ -24,6 +22,7 @@ class Pow : public Operator {
 
  private:
   static constexpr KernelWords kWords{
+      .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::new a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_buffer = "FATAL: [VLX NN] setArg(<argument>) fail, err: ",
       .refused_value = "FATAL: [VLX NN] setArg (3 - 8) fail, err: "};
@@ -41,28 +40,27 @@ class Pow : public Operator {
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
     if (!FitsKernel(tile.job, merged, kName)) return false;
-    const TileBlock block{InnermostFirst(merged.source_shape), Strides(merged.source_pitch),
-                          Strides(merged.destination_pitch)};
+    const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 
     const MappedMemory base = tile.Map(tile.job.inputs[0]), exponent = tile.Map(tile.job.inputs[1]);
     const MappedMemory result = tile.Map(tile.job.outputs[0]);
     const std::string type = TensorTypeToProgramWord(op_info.inputs[0].type);
     const char* place = PlaceWord(base, exponent, result);
-    ZELK_LOG(DEBUG) << "[VLX NN] " << place << " & " << type;
     return tile.Launch({.program = {"pow_", type, "_", place, "_bin"},
                         .kernel = "pow",
                         .arguments = {{"0", base.placed()},
                                       {"1", result.placed()},
                                       {"2", exponent.placed()},
-                                      {"block", block},
-                                      {"full row blocks", row >> 6},
-                                      {"rest of the row", static_cast<uint8_t>(row & 63)},
-                                      {"input offset", LinearOffset(tile.job.inputs[0])},
-                                      {"output offset", LinearOffset(tile.job.outputs[0])}},
-                        .work = AllComputeUnits(tile.target.clinfo.device),
+                                      {"mTile4D", block},
+                                      {"loopCntC", row >> 6},
+                                      {"remainC", static_cast<uint8_t>(row & 63)},
+                                      {"inOffset", LinearOffset(tile.job.inputs[0])},
+                                      {"outOffset", LinearOffset(tile.job.outputs[0])}},
+                        .work = AllComputeUnits(tile.device()),
                         .name = tile.JobName("pow"),
-                        .words = &kWords});
+                        .words = &kWords,
+                        .variant = {place, " & ", type}});
   }
 };
 

@@ -1,8 +1,6 @@
 // (input 0 - input 1) squared, element by element.
 #include <algorithm>
 
-#include "framework/kernel_extents.h"
-#include "framework/merged_tile.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -16,17 +14,6 @@ namespace {
 
 constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32);
-
-struct Variant {
-  TensorDataType type;
-  const char* kernel;
-  const char* program_word;
-};
-
-constexpr Variant kVariants[] = {{TensorDataType::Int8, "squared_difference_8", "s8"},
-                                 {TensorDataType::UInt8, "squared_difference_8", "u8"},
-                                 {TensorDataType::Float16, "squared_difference_fp", "f16"},
-                                 {TensorDataType::Float32, "squared_difference_fp", "f32"}};
 
 // Floating-point kernels take the block as well and ignore it.
 struct QuantParams {
@@ -60,8 +47,9 @@ struct ScaleRatios {
 QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
                      const Tensor_V2_0& output) {
   QuantParams params{};
-  params.output_lowest = output.type == TensorDataType::UInt8 ? 0 : -128;
-  params.output_highest = output.type == TensorDataType::UInt8 ? 255 : 127;
+  const StoredRange range(output.type);
+  params.output_lowest = range.lowest;
+  params.output_highest = range.highest;
   params.input0_offset = NegatedZeroPoint(input0);
   params.input1_offset = NegatedZeroPoint(input1);
   params.output_offset = FirstZeroPoint(output);
@@ -82,7 +70,7 @@ bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return check.Require(multiplier > 0 && multiplier < 1,
                        "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be > "
                        "0.0 and < 1.0") &&
-         check.InputZeroPointsFitNegated(2);
+         check.InputZeroPointsFitNegated(2) && check.NoScaleIsNegative();
 }
 
 // The kernels walk both inputs with the strides of input 0.
@@ -124,15 +112,13 @@ class SquaredDifference : public Operator {
   }
 
  private:
-  static constexpr KernelWords kWords{.reused = "<name>::kernel with same arg already exist",
+  static constexpr KernelWords kWords{.created = "<name>::binary build\n<name>::new a kernel",
+                                      .reused = "<name>::kernel with same arg already exist",
                                       .no_program = "<name>::run empty kernel!"};
 
   void Prepare() override {
     fusion_info.type = FusionTypeByRow(op_info);
-    const TensorDataType type = op_info.inputs[0].type;
-    variant_ = std::find_if(std::begin(kVariants), std::end(kVariants),
-                            [&](const Variant& variant) { return variant.type == type; });
-    if (kQuantised8Bit.Has(type)) {
+    if (kQuantised8Bit.Has(op_info.inputs[0].type)) {
       quant_params_ = Quantise(op_info.inputs[0], op_info.inputs[1], op_info.outputs[0]);
     }
   }
@@ -148,45 +134,47 @@ class SquaredDifference : public Operator {
     }
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
     if (!FitsKernel(tile.job, merged, kName)) return false;
-    const TileBlock block{InnermostFirst(merged.source_shape), Strides(merged.source_pitch),
-                          Strides(merged.destination_pitch)};
+    const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 
-    const MappedMemory input0 = tile.MapAtOffset(tile.job.inputs[0], variant_->type);
-    const MappedMemory input1 = tile.MapAtOffset(tile.job.inputs[1], variant_->type);
-    const MappedMemory output = tile.MapAtOffset(tile.job.outputs[0], variant_->type);
-    ZELK_LOG(DEBUG) << op_info.custom_opname << "::GenKernels: clFlags = "
-                    << "-cl-restrict-access" +
-                           OperandSpaceOptions("SRC0", input0.kind(), variant_->type) +
-                           OperandSpaceOptions("SRC1", input1.kind(), variant_->type) +
-                           OperandSpaceOptions("DST", output.kind(), variant_->type) +
-                           TypeFlag(variant_->type);
+    const TensorDataType type = op_info.inputs[0].type;
+    const MappedMemory input0 = tile.MapAtOffset(tile.job.inputs[0], type);
+    const MappedMemory input1 = tile.MapAtOffset(tile.job.inputs[1], type);
+    const MappedMemory output = tile.MapAtOffset(tile.job.outputs[0], type);
+    const auto options = [&] {
+      return "-cl-restrict-access" + OperandSpaceOptions("SRC0", input0.kind(), type) +
+             OperandSpaceOptions("SRC1", input1.kind(), type) +
+             OperandSpaceOptions("DST", output.kind(), type) + TypeFlag(type);
+    };
+    tile.log("<opname>::GenKernels: ", {{"clFlags = ", options}});
+
     // The larger memories may not mix. Where one is missing any program will do: its kernel can't
     // take the argument, which ends the process.
     const bool is_missing =
         input0.kind() == kNoMemory || input1.kind() == kNoMemory || output.kind() == kNoMemory;
     const bool is_together = input0.kind() == input1.kind() && input0.kind() == output.kind();
     const char* place = is_missing ? "dram" : is_together ? PlaceWord(output) : "mixed";
-    return tile.Launch(
-        {.program = {variant_->kernel, "_", variant_->program_word, "_", place, "_bin"},
-         .kernel = variant_->kernel,
-         .arguments = {{"tilejob.inputs.at(0)", input0.general()},
-                       {"tilejob.inputs.at(1)", input1.general()},
-                       {"tilejob.outputs.at(0)", output.general()},
-                       {"mTile4D", block},
-                       {"loopCntC", row >> 6},
-                       {"remainC", static_cast<uint8_t>(row & 63)},
-                       {"tileRank", merged.rank},
-                       {"inOffset0", LinearOffset(tile.job.inputs[0])},
-                       {"inOffset1", LinearOffset(tile.job.inputs[1])},
-                       {"outOffset", LinearOffset(tile.job.outputs[0])},
-                       {"mQuantParams", quant_params_}},
-         .work = AllComputeUnits(tile.target.clinfo.device),
-         .name = tile.JobName("squareddifference"),
-         .words = &kWords});
+    const char* kernel =
+        kQuantised8Bit.Has(type) ? "squared_difference_8" : "squared_difference_fp";
+    const std::string word = type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
+    return tile.Launch({.program = {kernel, "_", word, "_", place, "_bin"},
+                        .kernel = kernel,
+                        .arguments = {{"tilejob.inputs.at(0)", input0.general()},
+                                      {"tilejob.inputs.at(1)", input1.general()},
+                                      {"tilejob.outputs.at(0)", output.general()},
+                                      {"mTile4D", block},
+                                      {"loopCntC", row >> 6},
+                                      {"remainC", static_cast<uint8_t>(row & 63)},
+                                      {"tileRank", merged.rank},
+                                      {"inOffset0", LinearOffset(tile.job.inputs[0])},
+                                      {"inOffset1", LinearOffset(tile.job.inputs[1])},
+                                      {"outOffset", LinearOffset(tile.job.outputs[0])},
+                                      {"mQuantParams", quant_params_}},
+                        .work = AllComputeUnits(tile.device()),
+                        .name = tile.JobName("squareddifference"),
+                        .words = &kWords});
   }
 
-  const Variant* variant_ = nullptr;
   QuantParams quant_params_{};
 };
 

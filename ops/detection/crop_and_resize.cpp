@@ -1,35 +1,22 @@
 // Boxes cut out of images, all brought to one size.
-#include <utility>
+#include <optional>
+#include <string>
 
 #include "framework/custom_options.h"
 #include "framework/extents.h"
-#include "framework/kernel_launch.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
+#include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/required_args.h"
-#include "framework/served_operator.h"
-#include "framework/support_check.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] CropAndResize";
-constexpr char kNoProgram[] =
-    "::GenKernels::kernel Unsupported build combination! Run empty kernel!";
-constexpr char kRefusedLaunch[] = "[VLX NN] CropAndResize::GenKernels: addNDR failed";
 constexpr char kKernel[] = "crop_and_resize";
 constexpr TypeSet kBytes(TensorDataType::UInt8);
 constexpr uint32_t kMemoryPoolSize = 350000;  // in bytes
-
-// The kernels sample bilinearly unless the option text asks for another method. Builtin options
-// don't count.
-bool TakesNearest(const ZelkOpInfo_V2_0& info) {
-  int method = 0;
-  return GetCustOpt(ParseCustomOptions(info), "method", method) && method != 0;
-}
+constexpr float kExtraValue = 0;
 
 struct Buffers {
   MappedMemory images;
@@ -56,96 +43,98 @@ std::string BuildCLFlags(const Buffers& buffers, bool takes_nearest) {
 
 }  // namespace
 
-class CropAndResize : public ServedOperator {
+class CropAndResize : public Operator {
  public:
-  CropAndResize(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ServedOperator(info, std::move(delegate), kName, IsSupported),
-        takes_nearest_(TakesNearest(info)) {}
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] CropAndResize";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override { kernels_ = {}; }
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return check.InputCount(3) && check.OutputCount(1) && check.InputRank(0, 4) &&
+           check.InputRank(1, 2, 2) && check.InputRank(2, 1, 1) && check.OutputRank(0, 4) &&
+           check.InputType(0, kBytes) && check.InputType(1, TypeSet(TensorDataType::Float32)) &&
+           check.InputType(2, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kBytes) &&
+           check.InputDimensions(0) && check.OutputDimensions(0);
+  }
 
  private:
-  const bool takes_nearest_;
+  static constexpr KernelWords kWords{
+      .argument = nullptr,  // Generate shows them
+      .created = "<name>::GenKernels::Create kernel with binary!",
+      .no_program = "<name>::GenKernels::kernel Unsupported build combination! Run empty kernel!",
+      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+      .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
+
+  // Only the option text names the method, whichever registration it came through.
+  void Prepare() override {
+    fusion_info.type = kNoFusion;
+    fusion_info.io_to_l1 = false;
+    int method = 0;
+    if (GetCustOpt(ParseCustomOptions(op_info), "method", method)) method_ = method;
+  }
+
+  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+
+  bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
+    return Reserve(memory_pool_, "Loacl_memory_pool", kMemoryPoolSize);
+  }
+
+  bool Generate(const Tile& tile) override {
+    const TileTensorInfo_V2_0 &images = tile.job.inputs[0], &boxes = tile.job.inputs[1];
+    const TileTensorInfo_V2_0 &image_indices = tile.job.inputs[2], &crops = tile.job.outputs[0];
+    if (!FitsFourDimensions(tile.job, kName)) return false;
+    for (const TileTensorInfo_V2_0* operand : {&images, &boxes, &image_indices, &crops}) {
+      if (!IsReached(*operand, IsDense(*operand), kName)) return false;
+    }
+    const RecordExtents image = FourEntries(images.shape.dims, 1);
+    const RecordExtents crop = FourEntries(crops.shape.dims, 1);
+    const uint32_t box_count = FourEntries(image_indices.shape.dims, 1)[3];
+    const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
+                          tile.Map(crops), tile.Map(memory_pool_)};
+
+    const WorkSize work = OneWorkGroup(tile.device());
+    tile.log("", {{"cuWorkItems:", [&] {
+                     return TextOf(work.global[0],
+                                   "         workItems:", AllComputeUnits(tile.device()).global[0]);
+                   }}});
+    tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
+              {"zero_delta =", FirstZeroPoint(op_info.inputs[1])},
+              {"extra_value = ", kExtraValue},
+              {"height = ", image[1]},
+              {"width =", image[2]},
+              {"crop_height =", crop[1]},
+              {"crop_width =", crop[2]},
+              {"depth =", crop[3]},
+              {"roi_num =", box_count},
+              {"batch_num =", image[0]}});
+    if (method_) tile.log("<name>::GenKernels:CustomOption:: ", {{"method=", *method_}});
+    const bool takes_nearest = method_.value_or(0) != 0;
+    ZELK_LOG(INFO) << "str_cl_flags = " << BuildCLFlags(buffers, takes_nearest);
+    const char* place = PlaceWord(buffers.images, buffers.crops);
+    return tile.Launch({.program = {"crop_and_resize_u8_", place,
+                                    takes_nearest ? "_nearest_bin" : "_bilinear_bin"},
+                        .kernel = kKernel,
+                        .arguments = {{"0", buffers.images.placed()},
+                                      {"1", buffers.boxes.placed()},
+                                      {"2", buffers.image_indices.placed()},
+                                      {"3", buffers.crops.placed()},
+                                      {"4", buffers.pool.placed()},
+                                      {"m_memory_pool_size", kMemoryPoolSize},
+                                      {"extra_value", kExtraValue},
+                                      Argument::As<uint16_t>("height", image[1]),
+                                      Argument::As<uint16_t>("width", image[2]),
+                                      Argument::As<uint16_t>("crop_height", crop[1]),
+                                      Argument::As<uint16_t>("crop_width", crop[2]),
+                                      Argument::As<uint16_t>("depth", crop[3]),
+                                      Argument::As<uint16_t>("roi_num", box_count),
+                                      Argument::As<uint16_t>("batch_num", image[0])},
+                        .work = work,
+                        .name = tile.JobName(kKernel),
+                        .words = &kWords});
+  }
+
+  std::optional<int> method_;  // of sampling: bilinear for 0 or none, otherwise the nearest pixel
   uint64_t memory_pool_ = kNoMemoryHandle;
-  OldKernelCache kernels_;
 };
-
-bool CropAndResize::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  return check.InputCount(3) && check.OutputCount(1) && check.InputRank(0, 4) &&
-         check.InputRank(1, 2, 2) && check.InputRank(2, 1, 1) && check.OutputRank(0, 4) &&
-         check.InputType(0, kBytes) && check.InputType(1, TypeSet(TensorDataType::Float32)) &&
-         check.InputType(2, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kBytes) &&
-         check.InputDimensions(0) && check.OutputDimensions(0);
-}
-
-FusionInfo_V2_0& CropAndResize::GetFusionInfo() {
-  fusion_info.type = kNoFusion;
-  fusion_info.io_to_l1 = false;
-  return fusion_info;
-}
-
-TileInfo_V2_0& CropAndResize::GetTileInfo() {
-  tile_info.type = kPlainTiles;
-  return tile_info;
-}
-
-bool CropAndResize::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  memory_pool_ = RequestMemory(kMemoryPoolSize, kL1Memory, 0, true, "Loacl_memory_pool");
-  return true;
-}
-
-bool CropAndResize::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                               BatchEvents* events, const TileJob_V2_0& job) {
-  LogTilePosition(job, kName);
-  if (!IsServed() || !HasOperands(job, 3, 1, kName) || !FitsFourDimensions(job, kName))
-    return false;
-  for (const TileTensorInfo_V2_0* operand :
-       {&job.inputs[0], &job.inputs[1], &job.inputs[2], &job.outputs[0]}) {
-    if (!IsReached(*operand, IsDense(*operand), kName)) return false;
-  }
-  const RecordExtents images = FourEntries(job.inputs[0].shape.dims, 1);
-  const RecordExtents crops = FourEntries(job.outputs[0].shape.dims, 1);
-  const std::pair<const char*, uint32_t> sizes[] = {
-      {"height", images[1]},     {"width", images[2]},
-      {"crop_height", crops[1]}, {"crop_width", crops[2]},
-      {"depth", crops[3]},       {"roi_num", FourEntries(job.inputs[2].shape.dims, 1)[3]},
-      {"batch_num", images[0]},
-  };
-  if (!FitArguments(sizes, kName)) return false;
-
-  const auto map = [this](uint64_t handle) { return MappedMemory(MemoryInterface(), handle); };
-  const Buffers buffers{map(job.inputs[0].memhdl), map(job.inputs[1].memhdl),
-                        map(job.inputs[2].memhdl), map(job.outputs[0].memhdl), map(memory_pool_)};
-  ZELK_LOG(DEBUG) << "str_cl_flags = " << BuildCLFlags(buffers, takes_nearest_);
-  DeviceProgram program;
-  if (buffers.images.InDram() && buffers.crops.InDram()) {
-    program = takes_nearest_ ? ZELK_PROGRAM(crop_and_resize_u8_dram_nearest_bin)
-                             : ZELK_PROGRAM(crop_and_resize_u8_dram_bilinear_bin);
-  }
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, program, kKernel,
-                    Placement(buffers.images, buffers.crops), kNoProgram);
-  if (!launch.is_new()) ZELK_LOG(DEBUG) << kName << "::GenKernels: kernel created before";
-
-  for (const MappedMemory* buffer :
-       {&buffers.images, &buffers.boxes, &buffers.image_indices, &buffers.crops, &buffers.pool}) {
-    launch.args.AddBuffer(*buffer, buffer->placed());
-    launch.args.RequireLastTaken(kName);
-  }
-  RequiredArgs args(launch.args, op_info.custom_opname, "GenKernels");
-  args.Add("m_memory_pool_size", kMemoryPoolSize);
-  args.Add("extra_value", 0.0f);
-  args.Add(sizes);
-  return launch.Append(OneWorkGroup(clinfo.device), GetJobName(kKernel, job), kRefusedLaunch);
-}
 
 namespace {
 const ZelkOpRegistry<CropAndResize> crop_and_resize(OwnOperator::CROP_AND_RESIZE);

@@ -4,7 +4,6 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/support_check.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -14,22 +13,21 @@ constexpr TypeSet kOutputTypes{TensorDataType::Float16, TensorDataType::Float32}
 
 // The scores show the number of classes. Their rank is tested later: without a third dimension
 // there is no class.
-bool ReadBuiltinOptions(const ZelkOpInfo_V2_0& info, SupportCheck& check,
-                        DetectionOptions& options) {
+std::optional<DetectionOptions> ReadBuiltinOptions(SupportCheck& check) {
+  const ZelkOpInfo_V2_0& info = check.info();
   const auto* given = OptionsOf<DetectionPostprocessingOptions>(info);
-  if (!check.Require(given != nullptr, "DetectionPostprocessingOptions is missing")) return false;
+  if (!check.Require(given != nullptr, "DetectionPostprocessingOptions is missing")) return {};
   const std::vector<uint32_t>& scores = info.inputs[OperandsOf(info).scores].shape.dims;
   const auto with_background = static_cast<uint16_t>(scores.size() < 3 ? 0 : scores[2]);
-  options = {*given, with_background - 1};
-  return true;
+  return DetectionOptions{*given, with_background - 1};
 }
 
-bool ReadCustomOptions(const ZelkOpInfo_V2_0& info, SupportCheck& check,
-                       DetectionOptions& options) {
+std::optional<DetectionOptions> ReadCustomOptions(SupportCheck& check) {
+  DetectionOptions options;
   options.mDetectionsPerClass = 50;
   options.mUseRegularNms = true;
   options.mNmsScoreThreshold = 1.6f;  // above every score
-  const nlohmann::json given = ParseCustomOptions(info);
+  const nlohmann::json given = ParseCustomOptions(check.info());
   GetCustOpt(given, "max_classes_per_detection", options.mMaxClassesPerDetection);
   GetCustOpt(given, "detections_per_class", options.mDetectionsPerClass);
   GetCustOpt(given, "use_regular_nms", options.mUseRegularNms);
@@ -39,10 +37,12 @@ bool ReadCustomOptions(const ZelkOpInfo_V2_0& info, SupportCheck& check,
   GetCustOpt(given, "w_scale", options.mWScale);
   GetCustOpt(given, "x_scale", options.mXScale);
   GetCustOpt(given, "y_scale", options.mYScale);
-  return check.Require(GetCustOpt(given, "max_detections", options.mMaxDetections),
-                       "max_detections is missing or not an integer") &&
-         check.Require(GetCustOpt(given, "num_classes", options.mNumClasses),
-                       "num_classes is missing or not an integer");
+  const bool is_complete =
+      check.Require(GetCustOpt(given, "max_detections", options.mMaxDetections),
+                    "max_detections is missing or not an integer") &&
+      check.Require(GetCustOpt(given, "num_classes", options.mNumClasses),
+                    "num_classes is missing or not an integer");
+  return is_complete ? std::optional(options) : std::nullopt;
 }
 
 bool HasSupportedOptions(SupportCheck& check, const DetectionOptions& options) {
@@ -93,7 +93,8 @@ bool HasSupportedShapes(SupportCheck& check, const ZelkOpInfo_V2_0& info,
          check.Require(info.outputs[at.detection_count].shape.dims[0] == 1,
                        "Output Num C (batches) is not equal to Input Score H (batches)") &&
          // The last kernel writes four coordinates whatever there is room for.
-         check.Require(detected_boxes.dims[2] == 4, "Output Bbox C is not equal to 4");
+         check.Require(static_cast<int32_t>(detected_boxes.dims[2]) >= 4,
+                       "Output Bbox C is less than 4");
 }
 
 }  // namespace
@@ -103,12 +104,17 @@ DetectionOperands OperandsOf(const ZelkOpInfo_V2_0& info) {
                                       : DetectionOperands{0, 1, 2, 0, 1, 2, 3};
 }
 
-bool CheckDetection(const ZelkOpInfo_V2_0& info, DetectionOptions& options, std::string& reason) {
-  SupportCheck check(info, reason);
-  const auto read_options = info.opcode == kCustomOpcode ? ReadCustomOptions : ReadBuiltinOptions;
-  if (!check.InputCount(3) || !check.OutputCount(4) || !read_options(info, check, options)) {
-    return false;
-  }
+std::optional<DetectionOptions> ReadOptions(SupportCheck& check) {
+  return check.info().opcode == kCustomOpcode ? ReadCustomOptions(check)
+                                              : ReadBuiltinOptions(check);
+}
+
+bool CheckDetection(SupportCheck& check) {
+  if (!check.InputCount(3) || !check.OutputCount(4)) return false;
+  const std::optional<DetectionOptions> given = ReadOptions(check);
+  if (!given) return false;
+  const DetectionOptions& options = *given;
+  const ZelkOpInfo_V2_0& info = check.info();
   const DetectionOperands at = OperandsOf(info);
   const int32_t classes = options.mNumClasses;
   const auto same_type = [&](size_t i) {

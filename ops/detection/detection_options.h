@@ -2,8 +2,9 @@
 #pragma once
 
 #include <cstddef>
-#include <string>
+#include <optional>
 
+#include "framework/support_check.h"
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
 
@@ -23,8 +24,9 @@ struct DetectionOptions : DetectionPostprocessingOptions {
   int32_t mNumClasses = 0;  // without the background
 };
 
-// Whether the kernels can compute what the description asks for; if so the options are read, if not
-// the reason tells why.
-bool CheckDetection(const ZelkOpInfo_V2_0& info, DetectionOptions& options, std::string& reason);
+// Nothing, and a reason, when one that has no default is missing.
+std::optional<DetectionOptions> ReadOptions(SupportCheck& check);
+// Whether the kernels can compute what the description asks for.
+bool CheckDetection(SupportCheck& check);
 
 }  // namespace brivon::zelk::ops

@@ -1,13 +1,15 @@
 // The scores and encoded boxes of an anchor-based detector, turned into a short list of detections.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
-#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
-#include "framework/data_type.h"
-#include "framework/old_launch.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
+#include "framework/tile_position.h"
 #include "framework/tile_rules.h"
 #include "ops/detection/detection_options.h"
 #include "ops/detection/detection_stages.h"
@@ -15,7 +17,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] DetectionPostProcess";
 constexpr int32_t kStagedBoxes = 256;  // that the first stage holds in L1 at a time
 
 // The lowest score that counts, as the kernels compare it.
@@ -49,88 +50,82 @@ DetectionValues MakeValues(const ZelkOpInfo_V2_0& info, const DetectionOptions& 
   };
 }
 
-void LogQuantisation(const DetectionValues& values) {
-  ZELK_LOG(DEBUG) << "Detection_Postprocess_Cut: score scale = " << values.mScoreScale
-                  << ", zero_point = " << values.mScoreZeroPnt
-                  << ", q_threshold = " << int{values.mScoreThreshold};
-  ZELK_LOG(DEBUG) << "Detection_Postprocess_Decode: anchor scale = " << values.mAnchorScale
-                  << ", zero_point = " << values.mAnchorZeroPnt;
-  ZELK_LOG(DEBUG) << "Detection_Postprocess_Decode: bbox scale = " << values.mBBoxScale
-                  << ", zero_point = " << values.mBBoxZeroPnt;
-}
-
 // A host may say behind the size how much of the memory it uses.
 uint64_t UsedSize(const MemoryObject& memory) {
   const bool is_told = memory.reserved > 0 && memory.reserved <= memory.mem_size;
   return is_told ? memory.reserved : memory.mem_size;
 }
 
+// Appends the fill's event.
+bool FillWithZeros(const Tile& tile, const TileTensorInfo_V2_0& output, BatchEvents& events) {
+  const MappedMemory memory = tile.Map(output);
+  const uint64_t size = UsedSize(memory.object());
+  const BatchEvents* waits = tile.target.wait_events;
+  const bool has_waits = waits != nullptr && !waits->empty();
+  constexpr uint32_t kZero = 0;
+  cl::BatchEventVLX event;
+  const int status = clBatchFillBufferVLXJEXT_SYS(
+      tile.target.clinfo.batch(), memory.placed(), &kZero, std::gcd(size, sizeof kZero), 0, size,
+      has_waits ? static_cast<cl_uint>(waits->size()) : 0, has_waits ? &waits->front()() : nullptr,
+      &event(), nullptr);
+  if (status != CL_SUCCESS || event() == nullptr) {
+    return tile.Refuse("failed to fill an output with zeros, err: ", status);
+  }
+  events.push_back(std::move(event));
+  return true;
+}
+
 }  // namespace
 
-class DetectionPostprocess : public ZelkOpBase {
+class DetectionPostprocess : public Operator {
  public:
-  using ZelkOpBase::ZelkOpBase;
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] DetectionPostProcess";
+  static constexpr char kLogName[] = "[VLX NN] DetectionPostprocess";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return CheckDetection(check);
+  }
 
  private:
-  // With an ERROR line if not.
-  bool IsInitialized() const;
-  // Appends the fill's event.
-  bool FillWithZeros(const TileTensorInfo_V2_0& output, const OpenCLInfo_V2_0& clinfo,
-                     const BatchEvents& wait_events, BatchEvents& events) const;
-  DetectionMemory MapMemory(const TileJob_V2_0& job) const;
+  void Prepare() override;
+  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  bool ReserveMemory(const std::vector<Shape_V2_0>&) override;
+  bool Generate(const Tile& tile) override;
 
-  std::optional<DetectionValues> values_;
+  DetectionMemory MapMemory(const Tile& tile) const;
+
+  DetectionValues values_;
   std::vector<uint64_t> handles_ = std::vector<uint64_t>(kInternalBufferCount, kNoMemoryHandle);
-  OldKernelCache kernels_;
 };
 
-bool DetectionPostprocess::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << "[VLX NN] DetectionPostprocess::IsSupported: opinfo=" << info;
-  DetectionOptions options;
-  return CheckDetection(info, options, reason);
-}
-
-void DetectionPostprocess::Initialize() {
-  ZELK_LOG(DEBUG) << "[VLX NN] DetectionPostprocess::Initialize: opinfo=" << op_info;
-  DetectionOptions options;
-  std::string reason;
-  if (!CheckDetection(op_info, options, reason)) {
-    ZELK_LOG(ERROR) << kName << "::Initialize: " << reason;
-    return;
-  }
-  values_ = MakeValues(op_info, options);
-  LogQuantisation(*values_);
-}
-
-FusionInfo_V2_0& DetectionPostprocess::GetFusionInfo() {
+void DetectionPostprocess::Prepare() {
   fusion_info.type = kNoFusion;
   fusion_info.io_to_l1 = false;
-  return fusion_info;
+  std::string reason;  // there is none against a description that was admitted
+  SupportCheck check(op_info, reason);
+  values_ = MakeValues(op_info, *ReadOptions(check));
+  const DetectionValues& v = values_;
+  log("Detection_Postprocess_",
+      {{"Cut: score scale = ",
+        [&] {
+          return TextOf(v.mScoreScale, ", zero_point = ", v.mScoreZeroPnt,
+                        ", q_threshold = ", int{v.mScoreThreshold});
+        }},
+       {"Decode: anchor scale = ",
+        [&] { return TextOf(v.mAnchorScale, ", zero_point = ", v.mAnchorZeroPnt); }},
+       {"Decode: bbox scale = ",
+        [&] { return TextOf(v.mBBoxScale, ", zero_point = ", v.mBBoxZeroPnt); }}});
 }
 
-TileInfo_V2_0& DetectionPostprocess::GetTileInfo() {
-  tile_info.type = kPlainTiles;
-  return tile_info;
-}
-
-bool DetectionPostprocess::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  if (!IsInitialized()) return false;
-  const int32_t classes = values_->mNumClasses;
-  const int32_t listed = kBoxesPerClass * classes;
-  const int32_t kept = values_->mDetectionsPerClass * classes;
+bool DetectionPostprocess::ReserveMemory(const std::vector<Shape_V2_0>&) {
+  const uint64_t classes = values_.mNumClasses;
+  const uint64_t listed = kBoxesPerClass * classes;
+  const uint64_t kept = static_cast<uint64_t>(values_.mDetectionsPerClass) * classes;
   const struct {
     DetectionBuffer buffer;
     const char* name;
-    int32_t size;
+    uint64_t size;
     MemoryType type;
   } requests[] = {
       {kLocalMemoryPool, "Local_memory_pool", 21 * (kBoxesPerClass - 1), 4},
@@ -153,49 +148,19 @@ bool DetectionPostprocess::RequestInternalMemory(std::vector<Shape_V2_0>&) {
       {kSortNmsScoreBuf, "SORT_NMS_score_buf", kept, kL1Memory},
       {kSortNmsIndexBuf, "SORT_NMS_index_buf", kept * 2, kL1Memory},
   };
-  for (const auto& request : requests) {
-    handles_[request.buffer] = RequestMemory(request.size, request.type, 0, true, request.name);
-  }
-  return true;
+  return std::all_of(std::begin(requests), std::end(requests), [this](const auto& request) {
+    return Reserve(handles_[request.buffer], request.name, request.size, request.type);
+  });
 }
 
-bool DetectionPostprocess::IsInitialized() const {
-  if (!values_)
-    ZELK_LOG(ERROR) << kName << ": the kernels can't compute what the operator was created for";
-  return values_.has_value();
-}
-
-bool DetectionPostprocess::FillWithZeros(const TileTensorInfo_V2_0& output,
-                                         const OpenCLInfo_V2_0& clinfo,
-                                         const BatchEvents& wait_events,
-                                         BatchEvents& events) const {
-  const MappedMemory memory(MemoryInterface(), output.memhdl);
-  const uint64_t size = UsedSize(memory.object());
-  constexpr uint32_t kZero = 0;
-  cl::BatchEventVLX event;
-  const int status = clBatchFillBufferVLXJEXT_SYS(
-      clinfo.batch(), memory.placed(), &kZero, std::gcd(size, sizeof kZero), 0, size,
-      static_cast<cl_uint>(wait_events.size()),
-      wait_events.empty() ? nullptr : &wait_events.front()(), &event(), nullptr);
-  if (status != CL_SUCCESS || event() == nullptr) {
-    ZELK_LOG(ERROR) << kName
-                    << "::GenKernels: failed to fill an output with zeros, err: " << status;
-    return false;
-  }
-  events.push_back(std::move(event));
-  return true;
-}
-
-DetectionMemory DetectionPostprocess::MapMemory(const TileJob_V2_0& job) const {
+DetectionMemory DetectionPostprocess::MapMemory(const Tile& tile) const {
   DetectionMemory memory;
-  for (size_t i = 0; i < handles_.size(); ++i) {
-    memory[i] = MappedMemory(MemoryInterface(), handles_[i]);
-  }
+  for (size_t i = 0; i < handles_.size(); ++i) memory[i] = tile.Map(handles_[i]);
   const auto input = [&](size_t i) {
-    return MappedMemory(GetMemoryObject(job.inputs[i], ElementSize(op_info.inputs[i].type)));
+    return tile.MapAtOffset(tile.job.inputs[i], op_info.inputs[i].type);
   };
   const auto output = [&](size_t i) {
-    return MappedMemory(GetMemoryObject(job.outputs[i], ElementSize(op_info.outputs[i].type)));
+    return tile.MapAtOffset(tile.job.outputs[i], op_info.outputs[i].type);
   };
   const DetectionOperands at = OperandsOf(op_info);
   memory[kInputScore] = input(at.scores);
@@ -208,54 +173,51 @@ DetectionMemory DetectionPostprocess::MapMemory(const TileJob_V2_0& job) const {
   return memory;
 }
 
-bool DetectionPostprocess::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* wait_events,
-                                      BatchEvents* events, const TileJob_V2_0& job) {
-  LogTilePosition(job, kName);
+bool DetectionPostprocess::Generate(const Tile& tile) {
+  // The one DEBUG line that spells the name like ERROR lines.
+  tile.log(kName, {{"::GenKernels: [",
+                    [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   // The kernels are told how many boxes and detections there are, but nothing about the tile.
-  if (!IsInitialized() || !HasOperands(job, op_info.inputs.size(), 4, kName) ||
-      !HasWholeOperands(job, op_info, kName)) {
-    return false;
-  }
-  const WorkSize work = AllComputeUnits(clinfo.device);
+  if (!HasWholeOperands(tile.job, op_info, kName)) return false;
+  const WorkSize work = AllComputeUnits(tile.device());
   const size_t work_items = work.global[0];
-  if (work_items == 0) {
-    ZELK_LOG(ERROR) << kName << "::GenKernels: the device reports no work-group size";
-    return false;
-  }
-  DetectionValues values = *values_;
+  if (work_items == 0) return tile.Refuse("the device reports no work-group size");
+  DetectionValues values = values_;
   values.iteration_num = static_cast<uint16_t>((values.mBoxNum + work_items - 1) / work_items);
 
-  BatchEvents waits = wait_events == nullptr ? BatchEvents() : *wait_events;
   BatchEvents fills;
   const DetectionOperands at = OperandsOf(op_info);
   for (size_t i : {at.detected_boxes, at.detected_classes, at.detected_scores}) {
-    if (!FillWithZeros(job.outputs[i], clinfo, waits, fills)) return false;
+    if (!FillWithZeros(tile, tile.job.outputs[i], fills)) return false;
   }
 
-  const DetectionMemory memory = MapMemory(job);
+  const DetectionMemory memory = MapMemory(tile);
+  const BatchEvents* host_waits = tile.target.wait_events;
+  BatchEvents waits = host_waits == nullptr ? BatchEvents() : *host_waits;
   const auto stages = DetectionStages(op_info.outputs[0].type);
   for (const DetectionStage* stage : stages) {
-    ZELK_LOG(DEBUG) << stage->log_name << " clFlags = " << stage->BuildCLFlags(memory);
-    const std::string message_name = std::string(kName) + "::" + stage->error_name;
-    BatchEvents launched;
-    TileLaunch launch(message_name.c_str(), {clinfo, &waits, &launched}, kernels_,
-                      stage->ChooseProgram(memory), stage->kernel, stage->PlacementOf(memory));
-    RequiredArgs args(launch.args, op_info.custom_opname, "GenKernels");
-    stage->AddArguments(args, memory, values);
-
+    tile.log("", {{"GetZelkOpInfo() = ", op_info},
+                  {stage->options_name, [&] { return stage->BuildCLFlags(memory); }}});
+    const JoinedText program = stage->ProgramFor(memory);
+    const bool is_empty = !FindProgram(program);
+    KernelWords words = stage->words;
+    if (is_empty) words.refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: ";
     // Nothing can follow a stage that wasn't computed.
-    const bool is_last = launch.is_empty() || stage == stages.back();
+    const bool is_last = is_empty || stage == stages.back();
     if (is_last) waits.insert(waits.end(), fills.begin(), fills.end());
-    const std::string refused =
-        launch.is_empty() ? op_info.custom_opname + "::GenKernels() enqueue failed"
-                          : std::string(kName) + "::" + stage->name + "::GenKernels: addNDR failed";
-    const std::string job_name =
-        GetJobName(launch.is_empty() ? stage->empty_name : stage->name, job);
-    if (!launch.Append(work, job_name, refused.c_str())) return false;
-    waits = std::move(launched);
+    BatchEvents launched;
+    if (!tile.With(waits, is_last ? *tile.target.events : launched)
+             .Launch({.program = program,
+                      .kernel = stage->kernel,
+                      .arguments = stage->Arguments(memory, values),
+                      .work = work,
+                      .name = tile.JobName(is_empty ? stage->empty_name : stage->name),
+                      .words = &words})) {
+      return false;
+    }
     if (is_last) break;
+    waits = std::move(launched);
   }
-  events->push_back(waits.front());
   return true;
 }
 

@@ -1,6 +1,5 @@
 #include "ops/detection/detection_stages.h"
 
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 
 namespace brivon::zelk::ops {
@@ -8,6 +7,13 @@ namespace {
 
 using Buffer = DetectionStage::Buffer;
 using Program = DetectionStage::Program;
+
+constexpr KernelWords Words(const char* no_program, const char* refused_launch) {
+  return {.created = nullptr,
+          .reused = nullptr,
+          .no_program = no_program,
+          .refused_launch = refused_launch};
+}
 
 // Keeps the boxes that have a score above the threshold.
 constexpr Buffer kCutBuffers[] = {
@@ -18,23 +24,25 @@ constexpr Buffer kCutBuffers[] = {
     {kAnchorBboxBufL1, "L1_ANCHOR", "uchar"},
 };
 constexpr Program kCutPrograms[] = {
-    {"111122211", ZELK_PROGRAM(detection_postprocess_cut_in_dram_out_l1_temp_l1_bin)},
+    {"111122211", "in_dram_out_l1_temp_l1"},
 };
 constexpr DetectionStage kCut = {
     .kernel = "detection_postprocess_cut",
     .name = "Cut",
-    .log_name = "cut",
+    .words = Words("<name>::Cut::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::Cut::GenKernels: addNDR failed, err: "),
+    .options_name = "cut clFlags = ",
     .first_options = " -lvlx_glsu_desc",
     .last_options =
         " -DALL_MAX_BBOX=2600 -DPINGPONG_SIZE=256 -DHALF_PINGPONG_SIZE=128 -no-cl-branch ",
     .buffers = kCutBuffers,
     .programs = kCutPrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("static_cast<uint16_t>(iteration_num)", values.iteration_num);
-          args.Add("mScoreThreshold", values.mScoreThreshold);
-          args.Add("static_cast<uint16_t>(mBoxNum)", values.mBoxNum);
-          args.Add("mNumClasses_with_BG", static_cast<uint16_t>(values.mNumClasses + 1));
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("static_cast<uint16_t>(iteration_num)", values.iteration_num);
+          arguments.Add("mScoreThreshold", values.mScoreThreshold);
+          arguments.Add("static_cast<uint16_t>(mBoxNum)", values.mBoxNum);
+          arguments.Add("mNumClasses_with_BG", static_cast<uint16_t>(values.mNumClasses + 1));
         },
 };
 
@@ -47,23 +55,24 @@ constexpr Buffer kThresholdBuffers[] = {
     {kLocalMemoryPool, nullptr, nullptr},
 };
 constexpr Program kThresholdPrograms[] = {
-    {"22211111", ZELK_PROGRAM(detection_postprocess_threshold_in_l1_out_2221_bin)},
-    {"21121111", ZELK_PROGRAM(detection_postprocess_threshold_in_l1_out_2112_bin)},
-    {"11111111", ZELK_PROGRAM(detection_postprocess_threshold_in_l1_out_l1_bin)},
-    {"21211111", ZELK_PROGRAM(detection_postprocess_threshold_in_l1_out_2121_bin)},
+    {"22211111", "in_l1_out_2221"},
+    {"21121111", "in_l1_out_2112"},
+    {"11111111", "in_l1_out_l1"},
+    {"21211111", "in_l1_out_2121"},
 };
 constexpr DetectionStage kThreshold = {
     .kernel = "detection_postprocess_threshold",
     .name = "Threshold",
-    .error_name = "Thresh",
-    .log_name = "threshold",
+    .words = Words("<name>::Thresh::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::Threshold::GenKernels: addNDR failed, err: "),
+    .options_name = "threshold clFlags = ",
     .last_options = " -DMAX_CLASS_NUM=100 -DPER_MAX_BBOX=256 -DALL_MAX_BBOX=2600",
     .buffers = kThresholdBuffers,
     .programs = kThresholdPrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("mNumClasses", values.mNumClasses);
-          args.Add("mScoreThreshold", values.mScoreThreshold);
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("mNumClasses", values.mNumClasses);
+          arguments.Add("mScoreThreshold", values.mScoreThreshold);
         },
 };
 
@@ -76,24 +85,23 @@ constexpr Buffer kMergeSortBuffers[] = {
     {kDecodedBbox, "SRC_SCORE_ALL", "uchar"}, {kSortNmsIndex, "SRC_BOX_NUM", "int"},
 };
 constexpr Program kMergeSortPrograms[] = {
-    {"121122", ZELK_PROGRAM(detection_postprocess_sort_merge_classes_in_l2_out_12_temp_l1_bin)},
-    {"111122", ZELK_PROGRAM(detection_postprocess_sort_merge_classes_in_l2_out_l1_temp_l1_bin)},
-    {"111111", ZELK_PROGRAM(detection_postprocess_sort_merge_classes_all_l1_bin)},
-    {"121121", ZELK_PROGRAM(detection_postprocess_sort_merge_classes_in_dram_out_12_temp_l1_bin)},
-    {"111121", ZELK_PROGRAM(detection_postprocess_sort_merge_classes_in_12_out_l1_temp_l1_bin)},
+    {"121122", "in_l2_out_12_temp_l1"},   {"111122", "in_l2_out_l1_temp_l1"}, {"111111", "all_l1"},
+    {"121121", "in_dram_out_12_temp_l1"}, {"111121", "in_12_out_l1_temp_l1"},
 };
 constexpr DetectionStage kMergeSort = {
     .kernel = "detection_postprocess_sort_merge_classes",
     .name = "Sort",
     .empty_name = "Merge classes Sort",
-    .log_name = "merge sort",
+    .words = Words("<name>::Sort::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::Sort::GenKernels: addNDR failed, err: "),
+    .options_name = "merge sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kMergeSortBuffers,
     .programs = kMergeSortPrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("mNumClasses", values.mNumClasses);
-          args.Add("PER_MAX_BBOX", kBoxesPerClass);
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("mNumClasses", values.mNumClasses);
+          arguments.Add("PER_MAX_BBOX", kBoxesPerClass);
         },
 };
 
@@ -104,31 +112,29 @@ constexpr Buffer kDecodeBuffers[] = {
     {kSortNmsIndex, "SRC_CLASS_NUM_ALL", "int"},
 };
 constexpr Program kDecodePrograms[] = {
-    {"22221", ZELK_PROGRAM(detection_postprocess_decode_in_2221_out_dram_bin)},
-    {"11111", ZELK_PROGRAM(detection_postprocess_decode_in_l1_out_l1_bin)},
-    {"22121", ZELK_PROGRAM(detection_postprocess_decode_in_2121_out_dram_bin)},
-    {"21121", ZELK_PROGRAM(detection_postprocess_decode_in_1121_out_dram_bin)},
-    {"22112", ZELK_PROGRAM(detection_postprocess_decode_in_2112_out_dram_bin)},
-    {"21112", ZELK_PROGRAM(detection_postprocess_decode_in_1112_out_dram_bin)},
+    {"22221", "in_2221_out_dram"}, {"11111", "in_l1_out_l1"},     {"22121", "in_2121_out_dram"},
+    {"21121", "in_1121_out_dram"}, {"22112", "in_2112_out_dram"}, {"21112", "in_1112_out_dram"},
 };
 constexpr DetectionStage kDecode = {
     .kernel = "detection_postprocess_decode",
     .name = "Decode",
-    .log_name = "decode",
+    .words = Words("<name>::Decode::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::Decode::GenKernels: addNDR failed, err: "),
+    .options_name = "decode clFlags = ",
     .first_options = " -DINDEX_TYPE=ushort -DPER_MAX_BBOX=256 -DOUTPUT_TYPE=float",
     .buffers = kDecodeBuffers,
     .programs = kDecodePrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("static_cast<float>(1.0f / mYScale)", 1.0f / values.mYScale);
-          args.Add("static_cast<float>(1.0f / mXScale)", 1.0f / values.mXScale);
-          args.Add("static_cast<float>(1.0f / mHScale)", 1.0f / values.mHScale);
-          args.Add("static_cast<float>(1.0f / mWScale)", 1.0f / values.mWScale);
-          args.Add("mAnchorZeroPnt", values.mAnchorZeroPnt);
-          args.Add("mAnchorScale", values.mAnchorScale);
-          args.Add("mBBoxZeroPnt", values.mBBoxZeroPnt);
-          args.Add("mBBoxScale", values.mBBoxScale);
-          args.Add("mNumClasses", values.mNumClasses);
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("static_cast<float>(1.0f / mYScale)", 1.0f / values.mYScale);
+          arguments.Add("static_cast<float>(1.0f / mXScale)", 1.0f / values.mXScale);
+          arguments.Add("static_cast<float>(1.0f / mHScale)", 1.0f / values.mHScale);
+          arguments.Add("static_cast<float>(1.0f / mWScale)", 1.0f / values.mWScale);
+          arguments.Add("mAnchorZeroPnt", values.mAnchorZeroPnt);
+          arguments.Add("mAnchorScale", values.mAnchorScale);
+          arguments.Add("mBBoxZeroPnt", values.mBBoxZeroPnt);
+          arguments.Add("mBBoxScale", values.mBBoxScale);
+          arguments.Add("mNumClasses", values.mNumClasses);
         },
 };
 
@@ -140,27 +146,26 @@ constexpr Buffer kNmsBuffers[] = {
     {kNmsClass, "OUT_CLASS", "ushort"}, {kLocalMemoryPool, nullptr, nullptr},
 };
 constexpr Program kNmsPrograms[] = {
-    {"2111111", ZELK_PROGRAM(detection_postprocess_nms_in_211_out_l1_bin)},
-    {"1111111", ZELK_PROGRAM(detection_postprocess_nms_in_l1_out_l1_bin)},
-    {"2122111", ZELK_PROGRAM(detection_postprocess_nms_in_212_out_2111_bin)},
-    {"2121112", ZELK_PROGRAM(detection_postprocess_nms_in_212_out_1112_bin)},
-    {"2112111", ZELK_PROGRAM(detection_postprocess_nms_in_211_out_2111_bin)},
+    {"2111111", "in_211_out_l1"},   {"1111111", "in_l1_out_l1"},    {"2122111", "in_212_out_2111"},
+    {"2121112", "in_212_out_1112"}, {"2112111", "in_211_out_2111"},
 };
 constexpr DetectionStage kNms = {
     .kernel = "detection_postprocess_nms",
     .name = "Nms",
-    .log_name = "nms",
+    .words = Words("<name>::Nms::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::Nms::GenKernels: addNDR failed, err: "),
+    .options_name = "nms clFlags = ",
     .last_options =
         " -DPER_MAX_BBOX=256 -DMAX_CLASS_NUM=100 -DBBOX_TYPE=float -DAREA_TYPE=float "
         "-DIOU_TYPE=float",
     .buffers = kNmsBuffers,
     .programs = kNmsPrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("mNmsIOUThreshold", values.mNmsIOUThreshold);
-          args.Add("static_cast<uint16_t>(mDetectionsPerClass)",
-                   static_cast<uint16_t>(values.mDetectionsPerClass));
-          args.Add("mNumClasses", values.mNumClasses);
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("mNmsIOUThreshold", values.mNmsIOUThreshold);
+          arguments.Add("static_cast<uint16_t>(mDetectionsPerClass)",
+                        static_cast<uint16_t>(values.mDetectionsPerClass));
+          arguments.Add("mNumClasses", values.mNumClasses);
         },
 };
 
@@ -171,22 +176,24 @@ constexpr Buffer kNmsSortBuffers[] = {
     {kNmsScore, "SRC_SCORE_ALL", "uchar"},        {kCutNum, "SRC_BOX_NUM", "int"},
 };
 constexpr Program kNmsSortPrograms[] = {
-    {"111111", ZELK_PROGRAM(detection_postprocess_sort_in_l1_out_l1_temp_l1_bin)},
-    {"122211", ZELK_PROGRAM(detection_postprocess_sort_in_l1_out_12_temp_dram_bin)},
-    {"222211", ZELK_PROGRAM(detection_postprocess_sort_in_l1_out_dram_temp_dram_bin)},
+    {"111111", "in_l1_out_l1_temp_l1"},
+    {"122211", "in_l1_out_12_temp_dram"},
+    {"222211", "in_l1_out_dram_temp_dram"},
 };
 constexpr DetectionStage kNmsSort = {
     .kernel = "detection_postprocess_sort",
     .name = "NmsSort",
-    .log_name = "nms_sort",
+    .words = Words("<name>::NmsSort::no suitable prebuilt kernel, run empty kernel!",
+                   "FATAL: <name>::NmsSort::GenKernels: addNDR failed, err: "),
+    .options_name = "nms_sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kNmsSortBuffers,
     .programs = kNmsSortPrograms,
     .add_values =
-        [](RequiredArgs& args, const DetectionValues& values) {
-          args.Add("static_cast<uint16_t>(1)", uint16_t{1});
-          args.Add("mDetectionsPerClass * mNumClasses",
-                   values.mDetectionsPerClass * values.mNumClasses);
+        [](const DetectionValues& values, ArgumentList& arguments) {
+          arguments.Add("static_cast<uint16_t>(1)", uint16_t{1});
+          arguments.Add("mDetectionsPerClass * mNumClasses",
+                        values.mDetectionsPerClass * values.mNumClasses);
         },
 };
 
@@ -205,42 +212,39 @@ constexpr std::array<Buffer, 10> OutputBuffers(const char* element) {
 }
 constexpr auto kHalfOutputBuffers = OutputBuffers("half");
 constexpr auto kFloatOutputBuffers = OutputBuffers("float");
-constexpr Program kHalfOutputPrograms[] = {
-    {"222211111", ZELK_PROGRAM(detection_postprocess_output_in_l1_out_dram_fp16_bin)},
-    {"222221121", ZELK_PROGRAM(detection_postprocess_output_in_12121_out_dram_fp16_bin)},
-    {"222222211", ZELK_PROGRAM(detection_postprocess_output_in_22112_out_dram_fp16_bin)},
-    {"222211121", ZELK_PROGRAM(detection_postprocess_output_in_11121_out_dram_fp16_bin)},
+constexpr Program kOutputPrograms[] = {
+    {"222211111", "in_l1_out_dram"},
+    {"222221121", "in_12121_out_dram"},
+    {"222222211", "in_22112_out_dram"},
+    {"222211121", "in_11121_out_dram"},
 };
-constexpr Program kFloatOutputPrograms[] = {
-    {"222211111", ZELK_PROGRAM(detection_postprocess_output_in_l1_out_dram_fp32_bin)},
-    {"222221121", ZELK_PROGRAM(detection_postprocess_output_in_12121_out_dram_fp32_bin)},
-    {"222222211", ZELK_PROGRAM(detection_postprocess_output_in_22112_out_dram_fp32_bin)},
-    {"222211121", ZELK_PROGRAM(detection_postprocess_output_in_11121_out_dram_fp32_bin)},
-};
-constexpr DetectionStage OutputStage(const char* first_options, std::span<const Buffer> buffers,
-                                     std::span<const Program> programs) {
+constexpr DetectionStage OutputStage(const char* type, const char* first_options,
+                                     std::span<const Buffer> buffers) {
   return {
       .kernel = "detection_postprocess_output",
       .name = "Output",
-      .log_name = "output",
+      .words = Words("<name>::Output::no suitable prebuilt kernel, run empty kernel!",
+                     "FATAL: <name>::Output::GenKernels: addNDR failed, err: "),
+      .options_name = "output clFlags = ",
       .first_options = first_options,
       .last_options = " -DINDEX_TYPE=ushort -DNMS_BBOX_TYPE=float -DMAX_DETECTED_NUM=50",
       .buffers = buffers,
-      .programs = programs,
+      .programs = kOutputPrograms,
+      .program_type = type,
       .add_values =
-          [](RequiredArgs& args, const DetectionValues& values) {
-            args.Add("mScoreScale", values.mScoreScale);
-            args.Add("mScoreZeroPnt", values.mScoreZeroPnt);
-            args.Add("mDetectionsPerClass * mNumClasses",
-                     values.mDetectionsPerClass * values.mNumClasses);
-            args.Add("mNumDetectedBoxes", values.mNumDetectedBoxes);
+          [](const DetectionValues& values, ArgumentList& arguments) {
+            arguments.Add("mScoreScale", values.mScoreScale);
+            arguments.Add("mScoreZeroPnt", values.mScoreZeroPnt);
+            arguments.Add("mDetectionsPerClass * mNumClasses",
+                          values.mDetectionsPerClass * values.mNumClasses);
+            arguments.Add("mNumDetectedBoxes", values.mNumDetectedBoxes);
           },
   };
 }
 constexpr DetectionStage kHalfOutput =
-    OutputStage(" -DOUTPUT_TYPE_FP16", kHalfOutputBuffers, kHalfOutputPrograms);
+    OutputStage("_fp16", " -DOUTPUT_TYPE_FP16", kHalfOutputBuffers);
 constexpr DetectionStage kFloatOutput =
-    OutputStage(" -DOUTPUT_TYPE_FP32", kFloatOutputBuffers, kFloatOutputPrograms);
+    OutputStage("_fp32", " -DOUTPUT_TYPE_FP32", kFloatOutputBuffers);
 
 // What messages call the buffers, in their order.
 constexpr std::array<const char*, kDetectionBufferCount> kArgumentNames = {
@@ -295,28 +299,27 @@ std::string DetectionStage::BuildCLFlags(const DetectionMemory& memory) const {
   return options += last_options;
 }
 
-DeviceProgram DetectionStage::ChooseProgram(const DetectionMemory& memory) const {
-  std::string placement;
+JoinedText DetectionStage::ProgramFor(const DetectionMemory& memory) const {
+  JoinedText placement{};
   for (const Buffer& b : buffers) {
     if (b.option == nullptr) continue;
-    placement += memory[b.buffer].InL1() ? '1' : memory[b.buffer].InDram() ? '2' : '0';
+    placement.Add(memory[b.buffer].InL1() ? "1" : memory[b.buffer].InDram() ? "2" : "0");
   }
+  std::string_view places = placement;
   for (const Program& p : programs) {
-    if (p.placement == placement) return p.program;
+    if (p.placement == places) places = p.places;
   }
-  return {};
+  return {kernel, "_", places, program_type, "_bin"};
 }
 
-Placement DetectionStage::PlacementOf(const DetectionMemory& memory) const {
-  Placement placement;
-  for (const Buffer& b : buffers) placement.Add(memory[b.buffer]);
-  return placement;
-}
-
-void DetectionStage::AddArguments(RequiredArgs& args, const DetectionMemory& memory,
-                                  const DetectionValues& values) const {
-  for (const Buffer& b : buffers) args.AddBuffer(kArgumentNames[b.buffer], memory[b.buffer]);
-  add_values(args, values);
+ArgumentList DetectionStage::Arguments(const DetectionMemory& memory,
+                                       const DetectionValues& values) const {
+  ArgumentList arguments;
+  for (const Buffer& b : buffers) {
+    arguments.Add(kArgumentNames[b.buffer], memory[b.buffer].general());
+  }
+  add_values(values, arguments);
+  return arguments;
 }
 
 }  // namespace brivon::zelk::ops

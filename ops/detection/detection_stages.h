@@ -7,9 +7,8 @@
 #include <span>
 #include <string>
 
+#include "framework/kernel_launch.h"
 #include "framework/mapped_memory.h"
-#include "framework/old_launch.h"
-#include "framework/required_args.h"
 
 namespace brivon::zelk::ops {
 
@@ -70,26 +69,25 @@ struct DetectionStage {
   };
   struct Program {
     std::string_view placement;  // a digit for each buffer with an option: 1 L1, 2 larger memory
-    DeviceProgram program;
+    std::string_view places;     // the same in its name
   };
 
   const char* kernel;
-  const char* name;
-  const char* empty_name = name;  // of the launch when no program fits
-  const char* error_name = name;  // in the message about that
-  const char* log_name;
+  const char* name;               // of the launch
+  const char* empty_name = name;  // when no program fits
+  KernelWords words;
+  const char* options_name;  // in the log
   const char* first_options = "";
   const char* last_options = "";
   std::span<const Buffer> buffers;  // in the order of the arguments
   std::span<const Program> programs;
-  void (*add_values)(RequiredArgs& args, const DetectionValues& values);  // behind the buffers
+  const char* program_type = "";
+  void (*add_values)(const DetectionValues& values, ArgumentList& arguments);  // behind the buffers
 
   std::string BuildCLFlags(const DetectionMemory& memory) const;
-  // None when no program was made for where the buffers lie.
-  DeviceProgram ChooseProgram(const DetectionMemory& memory) const;
-  Placement PlacementOf(const DetectionMemory& memory) const;
-  void AddArguments(RequiredArgs& args, const DetectionMemory& memory,
-                    const DetectionValues& values) const;
+  // No program has the name when none was made for where the buffers lie.
+  JoinedText ProgramFor(const DetectionMemory& memory) const;
+  ArgumentList Arguments(const DetectionMemory& memory, const DetectionValues& values) const;
 };
 
 // In the order of their launches.

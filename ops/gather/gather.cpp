@@ -79,7 +79,10 @@ bool Gather::IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 void Gather::Prepare() {
   axis_ = *AxisOf(op_info);
   fusion_info.type = axis_ == 0 ? kNoFusion : kTileFusion;
-  if (axis_ == 0) fusion_info.io_to_l1 = false;
+  if (axis_ != 0) return;
+  fusion_info.io_to_l1 = false;
+  kernels_read_sizes = IsDynamic(op_info);
+  log({{"b_use_glsu:", !IsRow(op_info.inputs[0])}});
 }
 
 void Gather::ProposeTiles() {
@@ -139,8 +142,11 @@ bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
                     << " is unknown or too large";
     return false;
   }
-  const uint64_t size = uint64_t{*count} * ElementSize(op_info.inputs[counted].type);
-  log("<name>::RequestInternalMemory:", {{"", size}});
+  const uint32_t element_size = ElementSize(op_info.inputs[counted].type);
+  const uint64_t size = uint64_t{*count} * element_size;
+  log("<name>::", {{"ui_input_<nhwc>:", FourEntries(inputs[counted].dims, 1)},
+                   {"uc_input_data_size:", element_size},
+                   {"RequestInternalMemory:", size}});
   return Reserve(memory_pool_, "local_mem_pool", size);
 }
 

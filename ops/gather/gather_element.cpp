@@ -2,17 +2,12 @@
 #include <iostream>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
 #include "framework/extents.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
-#include "framework/required_args.h"
-#include "framework/served_operator.h"
-#include "framework/support_check.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 #include "ops/template/rescaling.h"
@@ -20,13 +15,9 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] GatherElement";
-constexpr char kNoProgram[] =
-    "::CreateKernelForTarget: kernel Unsupported build combination!: Run empty kernel!";
 constexpr TypeSet kTypes{TensorDataType::Int8,    TensorDataType::Int16,  TensorDataType::Int32,
                          TensorDataType::UInt8,   TensorDataType::UInt16, TensorDataType::UInt32,
                          TensorDataType::Float16, TensorDataType::Float32};
-constexpr MemoryType kServedMemory = 3;  // where programs reach data and output
 
 std::optional<int32_t> AxisOf(const ZelkOpInfo_V2_0& info) {
   if (info.option != nullptr) {
@@ -65,71 +56,6 @@ bool HasRowForIndices(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return true;
 }
 
-}  // namespace
-
-class GatherElement : public ServedOperator {
- public:
-  static const uint32_t kMemoryPoolSize;  // in bytes; hosts see it
-
-  GatherElement(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ServedOperator(info, std::move(delegate), kName, IsSupported) {}
-
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return true; }
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
-
- private:
-  uint64_t memory_pool_ = kNoMemoryHandle;
-  OldKernelCache kernels_;
-};
-
-const uint32_t GatherElement::kMemoryPoolSize = 450000;
-
-bool GatherElement::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  if (!info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
-    ZELK_LOG(ERROR) << "GatherElement input0 should not be dynamic";
-    return false;  // without a reason
-  }
-  SupportCheck check(info, reason);
-  if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.InputRank(1) &&
-        check.OutputRank(0) && check.InputType(0, kTypes) &&
-        check.InputType(1, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kTypes) &&
-        check.SameType(0, 0) && check.OperandsAreAddressable())) {
-    return false;
-  }
-  return check.RequireQuietly(info.inputs[0].shape.dims.size() == info.inputs[1].shape.dims.size(),
-                              "Inputs rank should be the same") &&
-         GathersAlongRows(check, info) && HasRowForIndices(check, info) &&
-         check.EightBitOperandsAreQuantised() &&
-         check.RequireQuietly(
-             !kQuantised8Bit.Has(info.inputs[0].type) || !NeedsRequantisation(info),
-             "I/O must be in the same scale and zero point");
-}
-
-FusionInfo_V2_0& GatherElement::GetFusionInfo() {
-  fusion_info.type = kNoFusion;
-  fusion_info.io_to_l1 = false;
-  return fusion_info;
-}
-
-TileInfo_V2_0& GatherElement::GetTileInfo() {
-  tile_info.type = kPlainTiles;
-  return tile_info;
-}
-
-bool GatherElement::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  memory_pool_ = RequestMemory(kMemoryPoolSize, kL1Memory, 0, true, "local_mem_pool");
-  return true;
-}
-
-namespace {
-
 std::string BuildCLFlags(uint32_t element_size, MemoryType data, MemoryType indices,
                          MemoryType output) {
   const std::string element = element_size == 1 ? "char" : element_size == 2 ? "short" : "int";
@@ -147,52 +73,105 @@ std::string BuildCLFlags(uint32_t element_size, MemoryType data, MemoryType indi
 
 }  // namespace
 
-bool GatherElement::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                               BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed() || !HasOperands(job, 2, 1, kName) || !FitsFourDimensions(job, kName))
-    return false;
-  const TileTensorInfo_V2_0 &data = job.inputs[0], &indices = job.inputs[1];
-  const TileTensorInfo_V2_0& output = job.outputs[0];
-  if (!IsReached(data, HasDenseRows(data), kName) || !IsReached(indices, IsDense(indices), kName) ||
-      !IsReached(output, HasDenseRows(output), kName)) {
-    return false;
-  }
-  const uint32_t element_size = ElementSize(op_info.inputs[0].type);
-  const MappedMemory data_memory(GetMemoryObject(data, element_size));
-  const MappedMemory index_memory(GetMemoryObject(indices, sizeof(int32_t)));
-  const MappedMemory output_memory(GetMemoryObject(output, element_size));
-  const MappedMemory pool(MemoryInterface(), memory_pool_);
+class GatherElement : public Operator {
+ public:
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] GatherElement";
+  static const uint32_t kMemoryPoolSize;  // in bytes; hosts see it
 
-  const std::string& name = op_info.custom_opname;
-  ZELK_LOG(DEBUG) << name << "::GenKernels: cl_flags = "
-                  << BuildCLFlags(element_size, data_memory.kind(), index_memory.kind(),
-                                  output_memory.kind());
-  DeviceProgram program;
-  if (data_memory.kind() == kServedMemory && output_memory.kind() == kServedMemory) {
-    program =
-        FindProgram("vlxapi_gatherelement_int" + std::to_string(8 * element_size) + "_dram_bin");
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
+      ZELK_LOG(ERROR) << "GatherElement input0 should not be dynamic";
+      return false;  // without a reason
+    }
+    return check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
+           check.InputRank(1) && check.OutputRank(0) && check.InputType(0, kTypes) &&
+           check.InputType(1, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kTypes) &&
+           check.SameType(0, 0) && check.OperandsAreAddressable() &&
+           check.RequireQuietly(
+               info.inputs[0].shape.dims.size() == info.inputs[1].shape.dims.size(),
+               "Inputs rank should be the same") &&
+           GathersAlongRows(check, info) && HasRowForIndices(check, info) &&
+           check.RequireQuietly(
+               !kQuantised8Bit.Has(info.inputs[0].type) || !NeedsRequantisation(info),
+               "I/O must be in the same scale and zero point");
   }
-  TileLaunch launch(name.c_str(), {clinfo, waitEvents, events}, kernels_, program,
-                    "vlxapi_gatherelement", Placement(data_memory, output_memory), kNoProgram);
-  if (!launch.is_new()) ZELK_LOG(DEBUG) << name << "::GenKernels: Kernel has been created";
+  static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return true; }
 
-  RequiredArgs args(launch.args, name, "GenKernels");
-  args.AddBuffer("tilejob.inputs.at(0)", data_memory);
-  args.AddBuffer("tilejob.inputs.at(1)", index_memory);
-  args.AddBuffer("tilejob.outputs.at(0)", output_memory);
-  args.AddBuffer("local_mem_pool", pool);
-  args.Add("kMemoryPoolSize", kMemoryPoolSize);
-  args.Add({"ui_input_n", "ui_input_h", "ui_input_w", "ui_input_c"},
-           FourEntries(data.shape.dims, 1));
-  args.Add({"ui_index_n", "ui_index_h", "ui_index_w", "ui_index_c"},
-           FourEntries(indices.shape.dims, 1));
-  args.Add({"ui_output_n", "ui_output_h", "ui_output_w", "ui_output_c"},
-           FourEntries(output.shape.dims, 1));
-  args.Add("ui_input_pitch_c", FourEntries(data.pitch.dims, 1)[3]);
-  args.Add("ui_output_pitch_c", FourEntries(output.pitch.dims, 1)[3]);
-  return launch.Append(AllComputeUnits(clinfo.device), GetJobName(name, job),
-                       (name + "::GenKernels() enqueue failed").c_str());
-}
+ private:
+  static constexpr KernelWords kWords{
+      .argument = nullptr,  // Generate shows them
+      .created = nullptr,
+      .reused = "<opname>::GenKernels: Kernel has been created",
+      .no_program =
+          "<opname>::CreateKernelForTarget: kernel Unsupported build combination!: "
+          "Run empty kernel!",
+      .refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: "};
+
+  void Prepare() override {
+    fusion_info.type = kNoFusion;
+    fusion_info.io_to_l1 = false;
+  }
+
+  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+
+  bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
+    return Reserve(memory_pool_, "local_mem_pool", kMemoryPoolSize);
+  }
+
+  bool Generate(const Tile& tile) override {
+    const TileTensorInfo_V2_0 &data = tile.job.inputs[0], &indices = tile.job.inputs[1];
+    const TileTensorInfo_V2_0& output = tile.job.outputs[0];
+    if (!FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
+        !IsReached(indices, IsDense(indices), kName) ||
+        !IsReached(output, HasDenseRows(output), kName)) {
+      return false;
+    }
+    const TensorDataType type = op_info.inputs[0].type;
+    const MappedMemory data_memory = tile.MapAtOffset(data, type);
+    const MappedMemory index_memory = tile.MapAtOffset(indices, TensorDataType::Int32);
+    const MappedMemory output_memory = tile.MapAtOffset(output, type);
+    const MappedMemory pool = tile.Map(memory_pool_);
+
+    const TileExtents from(data), at(indices), to(output);
+    const uint32_t element_size = ElementSize(type);
+    tile.log("<opname>::GenKernels: ", {{"ui_input_<nhwc> = ", from.shape},
+                                        {"ui_index_<nhwc> = ", at.shape},
+                                        {"ui_output_<nhwc> = ", to.shape},
+                                        {"ui_input_pitch_c = ", from.pitch[3]},
+                                        {"ui_output_pitch_c = ", to.pitch[3]},
+                                        {"cl_flags = ", [&] {
+                                           return BuildCLFlags(element_size, data_memory.kind(),
+                                                               index_memory.kind(),
+                                                               output_memory.kind());
+                                         }}});
+
+    ArgumentList arguments = {{"tilejob.inputs.at(0)", data_memory.general()},
+                              {"tilejob.inputs.at(1)", index_memory.general()},
+                              {"tilejob.outputs.at(0)", output_memory.general()},
+                              {"local_mem_pool", pool.general()},
+                              {"kMemoryPoolSize", kMemoryPoolSize}};
+    arguments.Add({"ui_input_n", "ui_input_h", "ui_input_w", "ui_input_c"}, from.shape);
+    arguments.Add({"ui_index_n", "ui_index_h", "ui_index_w", "ui_index_c"}, at.shape);
+    arguments.Add({"ui_output_n", "ui_output_h", "ui_output_w", "ui_output_c"}, to.shape);
+    arguments.Add("ui_input_pitch_c", from.pitch[3]);
+    arguments.Add("ui_output_pitch_c", to.pitch[3]);
+    const bool share_memory = data_memory.kind() == output_memory.kind();
+    const JoinedText places{data_memory.place(), share_memory ? "" : "_",
+                            share_memory ? "" : output_memory.place()};
+    return tile.Launch({.program = {"vlxapi_gatherelement_int", std::to_string(8 * element_size),
+                                    "_", places, "_bin"},
+                        .kernel = "vlxapi_gatherelement",
+                        .arguments = arguments,
+                        .work = AllComputeUnits(tile.device()),
+                        .name = tile.JobName(op_info.custom_opname),
+                        .words = &kWords});
+  }
+
+  uint64_t memory_pool_ = kNoMemoryHandle;
+};
+
+const uint32_t GatherElement::kMemoryPoolSize = 450000;
 
 namespace {
 const ZelkOpRegistry<GatherElement> gather_element(OwnOperator::GATHER_ELEMENTS);

@@ -6,6 +6,7 @@
 #include "framework/quantisation.h"
 #include "ops/gather/gather.h"
 #include "ops/template/generated_arguments.h"
+#include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
@@ -17,10 +18,10 @@ constexpr OperandNames kIndices = ZELK_OPERAND_NAMES("_input_indice");
 
 bool Gather::GenKernelsForHalide(const Tile& tile) {
   const Tensor_V2_0 &data = op_info.inputs[0], &indices = op_info.inputs[1];
-  const std::string tag = std::string("nn_gather_") +
-                          (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
-                          std::to_string(data.shape.dims.size() - 1 - axis_) + "_" +
-                          std::to_string(indices.shape.dims.size());
+  const size_t kernel_axis = data.shape.dims.size() - 1 - axis_;  // from the innermost
+  const std::string tag =
+      std::string("nn_gather_") + (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
+      std::to_string(kernel_axis) + "_" + std::to_string(indices.shape.dims.size());
   const std::string kernel = "_kernel_" + tag + "_output_s0_x_bx___block_id_x_84fcb7";
 
   const TileTensorInfo_V2_0 &source = tile.job.inputs[0], &positions = tile.job.inputs[1];
@@ -30,13 +31,23 @@ bool Gather::GenKernelsForHalide(const Tile& tile) {
   const OperandGeometry from{TileExtents(source)}, at{TileExtents(positions)},
       to{TileExtents(result)};
 
+  const Rescaling rescaling(FirstZeroPoint(op_info.outputs[0]), ShiftedMultiplier(op_info));
+  tile.log("", {{"kernel_axis=", kernel_axis}});
+  tile.log("<name>::", {{"_output_offset_32 = ", static_cast<uint32_t>(rescaling.offset)},
+                        {"_output_multiplier_32 = ", rescaling.multiplier},
+                        {"_output_shift_32 = ", rescaling.right_shift},
+                        {"_input_offset_32 = ", FirstZeroPoint(data)}});
+  tile.log("", {{"Original tilejob: ", tile.job},
+                {"New tilejob: ", [&] {
+                   return HalideCommon::LegalizeTileJob(tile.job, {4, 4}, {4});
+                 }}});
+
   GeneratedArguments arguments;
   arguments.Add(kInput.buffer, data_memory);
   arguments.Add(kIndices.buffer, index_memory);
   arguments.Add(kOutput.buffer, output_memory);
   arguments.Add(kInput.zero_point, FirstZeroPoint(data));
-  arguments.AddRescaling<uint8_t>(
-      kOutput, Rescaling(FirstZeroPoint(op_info.outputs[0]), ShiftedMultiplier(op_info)));
+  arguments.AddRescaling<uint8_t>(kOutput, rescaling);
   arguments.AddDimensions(kInput.origin, from.origin);
   arguments.AddDimensions(kInput.strides, from.strides, 1);
   arguments.AddDimensions(kIndices.origin, at.origin);

@@ -1,12 +1,11 @@
 // Whole slices of the outermost axis. The kernels copy bytes, whatever the slices hold; only those
 // for a row of single values know its type.
-#include <algorithm>
-#include <iterator>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "framework/description.h"
 #include "framework/extents.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
@@ -16,8 +15,8 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr KernelWords kWords{
-    .argument = "<opname>::GenKernelsForCL: <argument> = <value>",
-    .created = "<name>::binary build",
+    .argument = nullptr,  // LogValues shows them
+    .created = nullptr,   // and LogChoice this
     .reused = "<opname>::GenKernelsForCL: Kernel has been created",
     .refused_buffer =
         "FATAL: <opname>::GenKernelsForCL::GenKernels: setArg(<argument>) failed, err: ",
@@ -25,7 +24,11 @@ constexpr KernelWords kWords{
     .refused_launch = "FATAL: <opname>::GenKernelsForCL() enqueue failed, err: ",
 };
 
-struct Buffers {
+struct GatherTile {
+  const Tile& tile;
+  const ZelkOpInfo_V2_0& info;
+  bool is_row;
+  bool is_dynamic;
   MappedMemory table;
   MappedMemory indices;
   MappedMemory pool;
@@ -35,35 +38,37 @@ struct Buffers {
   MappedMemory output_shape;
 };
 
-constexpr MappedMemory Buffers::*kPlacedBuffers[] = {&Buffers::table, &Buffers::indices,
-                                                     &Buffers::pool, &Buffers::output};
-
 // The type in names of programs, which don't tell signed integers from others: "int8", "float16".
 std::string ProgramWord(TensorDataType type) {
   return (kFloats.Has(type) ? "float" : "int") + std::to_string(8 * ElementSize(type));
 }
 
-JoinedText ProgramFor(const ZelkOpInfo_V2_0& info, bool is_row, const Buffers& buffers) {
-  const char* places[4];
-  std::transform(std::begin(kPlacedBuffers), std::end(kPlacedBuffers), places,
-                 [&](auto buffer) { return (buffers.*buffer).InL1() ? "_l1" : "_dram"; });
+JoinedText ProgramFor(const GatherTile& gather) {
+  const auto place = [](const MappedMemory& memory) { return memory.InL1() ? "_l1" : "_dram"; };
   const auto name = [&](const char* start, const std::string& type) {
-    return JoinedText{start, type, places[0], places[1], places[2], places[3], "_bin"};
+    return JoinedText{start,
+                      type,
+                      place(gather.table),
+                      place(gather.indices),
+                      place(gather.pool),
+                      place(gather.output),
+                      "_bin"};
   };
-  if (is_row) return name("gather_1d_", ProgramWord(info.inputs[0].type));
-  const JoinedText program = name("gather_", ProgramWord(info.inputs[1].type));
+  if (gather.is_row) return name("gather_1d_", ProgramWord(gather.info.inputs[0].type));
+  const JoinedText program = name("gather_", ProgramWord(gather.info.inputs[1].type));
   // For one placement there is a single program, which takes the size of an index as well.
   return FindProgram(program) ? program : name("gather_", "int32");
 }
 
-std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, bool is_row, bool is_dynamic,
-                         const Buffers& buffers) {
-  const MemoryType table = buffers.table.kind(), indices = buffers.indices.kind();
-  const MemoryType pool = buffers.pool.kind(), output = buffers.output.kind();
+std::string BuildCLFlags(const GatherTile& gather) {
+  const MemoryType table = gather.table.kind(), indices = gather.indices.kind();
+  const MemoryType pool = gather.pool.kind(), output = gather.output.kind();
+  const ZelkOpInfo_V2_0& info = gather.info;
+  const bool is_row = gather.is_row;
   const std::string index_type = TensorTypeToCLDataType(info.inputs[1].type);
   const std::string table_type = is_row ? TensorTypeToCLDataType(info.inputs[0].type) : "char";
   const std::string output_type = is_row ? TensorTypeToCLDataType(info.outputs[0].type) : "char";
-  std::string options = is_dynamic ? " -DDYNSHAPE" : "";
+  std::string options = gather.is_dynamic ? " -DDYNSHAPE" : "";
   options += " -DGATHER_TABLE_DATA_TYPE=" + table_type + " -DDST_DATA_TYPE=" + output_type +
              UniPointerOption("GATHER_TABLE", table, table_type) +
              UniPointerOption("DST", output, output_type) +
@@ -72,28 +77,79 @@ std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, bool is_row, bool is_dynam
              AddressSpaceOption("INDEX", indices) + AddressSpaceOption("TEMP_BUFF", pool) +
              AddressSpaceOption("DST", output) + UniPointerOption("TEMP_INT_BUFF", pool, "int") +
              UniPointerOption("INDEX", indices, index_type);
-  if (buffers.table.InL1()) options += " -DTABLE_IN_L1";
-  if (buffers.indices.InL1()) options += " -DINDICE_IN_L1";
+  if (gather.table.InL1()) options += " -DTABLE_IN_L1";
+  if (gather.indices.InL1()) options += " -DINDICE_IN_L1";
   if (!is_row) options += " -DUSE_GLSU";
   return options += " -cl-restrict-access";
 }
 
-ArgumentList MakeArguments(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job,
-                           const Buffers& buffers, bool is_dynamic) {
-  const Tensor_V2_0 &table = info.inputs[0], &indices = info.inputs[1], &output = info.outputs[0];
+void LogValues(const GatherTile& gather) {
+  const Tile& tile = gather.tile;
+  const std::vector<Tensor_V2_0>& inputs = gather.info.inputs;
+  tile.log("<opname>::GenKernelsForCL: ",
+           {{"cuWorkItems = ", [&] { return OneWorkGroup(tile.device()).global[0]; }},
+            {"workItems = ", [&] { return AllComputeUnits(tile.device()).global[0]; }},
+            {"ui_table_<nhwc> = ", FourEntries(tile.job.inputs[0].shape.dims, 1)},
+            {"ui_indice_<nhwc> = ", FourEntries(tile.job.inputs[1].shape.dims, 1)},
+            {"ui_dst_pitch_<nhwc> = ", FourEntries(tile.job.outputs[0].pitch.dims, 1)},
+            {"uc_table_rank = ", inputs[0].shape.dims.size()},
+            {"uc_data_size = ", ElementSize(inputs[0].type)},
+            {"uc_indice_data_size = ", ElementSize(inputs[1].type)},
+            {"uc_is_table_in_L1 = ", gather.table.InL1()},
+            {"uc_is_indice_in_L1 = ", gather.indices.InL1()},
+            {"b_use_glsu = ", !gather.is_row},
+            {"cl_flags = ", [&] { return BuildCLFlags(gather); }}});
+}
+
+// "1d float16 input0 l1 & input1 dram & tmp l1 & output0 dram", or, of slices, "input0 L1 & int32
+// input1 dram & tmp L1 & output0 dram"
+std::string DescribeProgram(const GatherTile& gather) {
+  const auto place = [&](const MappedMemory& memory) {
+    return !memory.InL1() ? "dram" : gather.is_row ? "l1" : "L1";
+  };
+  const std::vector<Tensor_V2_0>& inputs = gather.info.inputs;
+  const std::string type = gather.is_row ? "1d " + ProgramWord(inputs[0].type) + " " : "";
+  const std::string index_type = gather.is_row ? "" : ProgramWord(inputs[1].type) + " ";
+  return TextOf(type, "input0 ", place(gather.table), " & ", index_type, "input1 ",
+                place(gather.indices), " & tmp ", place(gather.pool), " & output0 ",
+                place(gather.output));
+}
+
+void LogChoice(const GatherTile& gather, std::string_view kernel, const DeviceProgram& program) {
+  const TensorDataType type = gather.info.inputs[0].type;
+  const TensorDataType index_type = gather.info.inputs[1].type;
+  const CallLog& log = gather.tile.log;
+  log("<name>::", {"binary build",
+                   {"b_use_glsu:", !gather.is_row},
+                   {"b_src_float32:", type == TensorDataType::Float32},
+                   {"b_src_float16:", type == TensorDataType::Float16},
+                   {"b_src_int8:", kQuantised8Bit.Has(type)},
+                   {"b_index_int32:", index_type == TensorDataType::Int32},
+                   {"b_index_int16:", index_type == TensorDataType::Int16},
+                   {"b_mem_src_l1:", gather.table.InL1()},
+                   {"b_mem_index_l1:", gather.indices.InL1()},
+                   {"b_mem_tmp_l1:", gather.pool.InL1()},
+                   {"b_mem_dst_l1:", gather.output.InL1()},
+                   {"kernel_name:", kernel}});
+  if (program) log("[VLX NN] ", {{"", [&] { return DescribeProgram(gather); }}});
+}
+
+ArgumentList MakeArguments(const GatherTile& gather) {
+  const TileJob_V2_0& job = gather.tile.job;
+  const Tensor_V2_0 &table = gather.info.inputs[0], &indices = gather.info.inputs[1];
   ArgumentList arguments;
   const auto add_byte = [&](const char* name, size_t value) {
     arguments.Add(name, static_cast<uint8_t>(value));
   };
-  arguments.Add("tilejob.inputs.at(0)", buffers.table.general());
-  arguments.Add("tilejob.inputs.at(1)", buffers.indices.general());
-  arguments.Add("tilejob.outputs.at(0)", buffers.output.general());
-  arguments.Add(Argument::Nullable("tmpBufMemObj", buffers.pool.general()));
+  arguments.Add("tilejob.inputs.at(0)", gather.table.general());
+  arguments.Add("tilejob.inputs.at(1)", gather.indices.general());
+  arguments.Add("tilejob.outputs.at(0)", gather.output.general());
+  arguments.Add(Argument::Nullable("tmpBufMemObj", gather.pool.general()));
   arguments.Add("static_cast<uint32_t>(GetMemoryObject(mLocalMemPool).mem_size)",
-                static_cast<uint32_t>(buffers.pool.object().mem_size));
+                static_cast<uint32_t>(gather.pool.object().mem_size));
   arguments.Add({"ui_table_n", "ui_table_h", "ui_table_w", "ui_table_c"},
                 FourEntries(job.inputs[0].shape.dims, 1));
-  if (!is_dynamic) {
+  if (!gather.is_dynamic) {
     arguments.Add({"ui_indice_n", "ui_indice_h", "ui_indice_w", "ui_indice_c"},
                   FourEntries(job.inputs[1].shape.dims, 1));
     arguments.Add({"ui_dst_pitch_n", "ui_dst_pitch_h", "ui_dst_pitch_w", "ui_dst_pitch_c"},
@@ -102,14 +158,15 @@ ArgumentList MakeArguments(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job,
   add_byte("uc_table_rank", table.shape.dims.size());
   add_byte("uc_data_size", ElementSize(table.type));
   add_byte("uc_indice_data_size", ElementSize(indices.type));
-  add_byte("uc_is_table_in_L1", buffers.table.InL1());
-  add_byte("uc_is_indice_in_L1", buffers.indices.InL1());
-  if (is_dynamic) {
-    arguments.Add("tilejob.inputs.at(1).shapeinfo_memhdl", buffers.index_shape.general());
-    arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", buffers.output_shape.general());
-    add_byte("uc_index_rank", indices.shape.dims.size());
+  add_byte("uc_is_table_in_L1", gather.table.InL1());
+  add_byte("uc_is_indice_in_L1", gather.indices.InL1());
+  if (gather.is_dynamic) {
+    arguments.Add("tilejob.inputs.at(1).shapeinfo_memhdl", gather.index_shape.general());
+    arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", gather.output_shape.general());
+    // It is the rank of the indices, whatever messages call it.
+    add_byte("tilejob.inputs.at(0).shape.Rank()", indices.shape.dims.size());
     add_byte("tilejob.outputs.at(0).shape.Rank()", job.outputs[0].shape.dims.size());
-    arguments.Add("opinfo.outputs.at(0).HasDynamicPitch()", output.dynamic_pitch);
+    arguments.Add("opinfo.outputs.at(0).HasDynamicPitch()", gather.info.outputs[0].dynamic_pitch);
   }
   return arguments;
 }
@@ -120,8 +177,9 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
   const TileTensorInfo_V2_0 &table = tile.job.inputs[0], &indices = tile.job.inputs[1];
   const TileTensorInfo_V2_0& output = tile.job.outputs[0];
   const bool is_dynamic = IsDynamic(op_info);
+  if (is_dynamic) tile.log("<name>", {" is DynShape"});
   // The kernels know the extents of the inputs but no pitch.
-  if (!HasExtents(table, kName) || !IsReached(table, IsDense(table), kName) ||
+  if (!HaveSizes(tile.job.inputs, 1, kName) || !IsReached(table, IsDense(table), kName) ||
       (!is_dynamic && !IsReached(indices, IsDense(indices), kName))) {
     return false;
   }
@@ -131,24 +189,39 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
   const auto map_shape = [&](const TileTensorInfo_V2_0& operand) {
     return is_dynamic ? tile.Map(operand.shapeinfo_memhdl) : MappedMemory();
   };
-  const Buffers buffers{tile.MapAtOffset(table, op_info.inputs[0].type),
-                        tile.MapAtOffset(indices, op_info.inputs[1].type),
-                        tile.Map(memory_pool_),
-                        tile.MapAtOffset(output, op_info.outputs[0].type),
-                        map_shape(indices),
-                        map_shape(output)};
-
-  const bool is_row = IsRow(op_info.inputs[0]);
-  tile.log("<opname>::GenKernelsForCL: ",
-           {{"cl_flags = ", [&] { return BuildCLFlags(op_info, is_row, is_dynamic, buffers); }}});
-  const JoinedText program = ProgramFor(op_info, is_row, buffers);
-  return tile.Launch(
-      {.program = program,
-       .kernel = is_dynamic ? "wrapper_gather" : "gather",
-       .arguments = MakeArguments(op_info, tile.job, buffers, is_dynamic),
-       .work = FindProgram(program) ? OneWorkGroup(tile.device()) : AllComputeUnits(tile.device()),
-       .name = tile.JobName(op_info.custom_opname),
-       .words = &kWords});
+  const GatherTile gather{.tile = tile,
+                          .info = op_info,
+                          .is_row = IsRow(op_info.inputs[0]),
+                          .is_dynamic = is_dynamic,
+                          .table = tile.MapAtOffset(table, op_info.inputs[0].type),
+                          .indices = tile.MapAtOffset(indices, op_info.inputs[1].type),
+                          .pool = tile.Map(memory_pool_),
+                          .output = tile.MapAtOffset(output, op_info.outputs[0].type),
+                          .index_shape = map_shape(indices),
+                          .output_shape = map_shape(output)};
+  LogValues(gather);
+  const JoinedText program = ProgramFor(gather);
+  const auto find_program = [&gather](std::string_view name, std::string_view kernel) {
+    const DeviceProgram found = FindProgram(name);
+    LogChoice(gather, kernel, found);
+    return found;
+  };
+  if (!tile.Launch({.program = program,
+                    .kernel = is_dynamic ? "wrapper_gather" : "gather",
+                    .arguments = MakeArguments(gather),
+                    .work = FindProgram(program) ? OneWorkGroup(tile.device())
+                                                 : AllComputeUnits(tile.device()),
+                    .name = tile.JobName(op_info.custom_opname),
+                    .words = &kWords,
+                    .find_program = find_program})) {
+    return false;
+  }
+  if (is_dynamic) {
+    tile.log("<opname>::GenKernelsForCL: ",
+             {{"uc_index_rank = ", op_info.inputs[1].shape.dims.size()},
+              {"uc_dst_rank = ", op_info.outputs[0].shape.dims.size()}});
+  }
+  return true;
 }
 
 }  // namespace brivon::zelk::ops

@@ -33,9 +33,7 @@ constexpr GeneratedKernel kKernels[2][3] = {
 
 // Nothing unless input 1 is a constant.
 std::optional<int32_t> Axis(const ZelkOpInfo_V2_0& info) {
-  const auto* axis = ConstantValues<int32_t>(info.inputs[1], 1);
-  if (axis == nullptr) return std::nullopt;
-  return *axis;
+  return ConstantValue<int32_t>(info.inputs[1]);
 }
 
 // The axis in four dimensions, of which 0 is the batch.

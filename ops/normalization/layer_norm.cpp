@@ -27,9 +27,9 @@ class LayerNorm : public Operator {
           check.SameShape(0, 0))) {
       return false;
     }
-    const auto* axis = ConstantValues<int32_t>(info.inputs[1], 1);
+    const std::optional<int32_t> axis = ConstantValue<int32_t>(info.inputs[1]);
     const size_t last = info.inputs[0].shape.dims.size() - 1;
-    return check.Require(axis != nullptr, "Input 1 is no constant axis") &&
+    return check.Require(axis.has_value(), "Input 1 is no constant axis") &&
            check.Require(*axis == -1 || *axis == static_cast<int32_t>(last), "axis(", *axis,
                          ") is not supported!") &&
            HasValueForEachChannel(check, info, 2) && HasValueForEachChannel(check, info, 3) &&

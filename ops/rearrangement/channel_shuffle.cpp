@@ -8,6 +8,7 @@
 #include "framework/description.h"
 #include "framework/extents.h"
 #include "framework/registration.h"
+#include "framework/tile_position.h"
 #include "framework/tile_rules.h"
 #include "ops/rearrangement/shuffled_tile.h"
 
@@ -73,7 +74,8 @@ class ChannelShuffle : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = "<name>::GenKernels: <argument> = <value>",
+      .argument = nullptr,  // the tile shows them
+      .created = "<name>::GenKernels:use pre-build kernel binary: <variant>",
       .no_program = "<name>::the case no pre-build: Run empty kernel!",
       .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
       .refused_value = "FATAL: <name>::GenKernels: setArg<argument> failed, err: ",
@@ -89,6 +91,10 @@ class ChannelShuffle : public Operator {
     axis_.group_count = static_cast<uint32_t>(options.group_count);
     axis_.group_size = axis_.size / axis_.group_count;
     axis_.has_table = dimension_ == input.size() - 1 && axis_.size <= kTableSize;
+    log("<name>::<method>:", {{"numGroups=", axis_.group_count},
+                              {"inputAxis=", dimension_},
+                              {"groupSize=", axis_.group_size}});
+    log({axis_.has_table ? "Fast mode" : "General case"});
     AddTable();
   }
 
@@ -99,15 +105,19 @@ class ChannelShuffle : public Operator {
       table[i] =
           static_cast<uint8_t>(i % axis_.group_count * axis_.group_size + i / axis_.group_count);
     }
-    AddConstant("shuffleTable", table.data(), table.size());
+    if (AddConstant("shuffleTable", table.data(), table.size())) {
+      log({{"shuffle_t AddProprietaryConstTensor size=", 8 * sizeof table[0]}});  // in bits
+    }
   }
 
   // The axis stays whole.
   void ProposeTiles() override {
+    log("<name>::GetTileInfo()", {""});
     if (dimension_ == 0) return;
     Shape_V2_0 tile;
     tile.dims.assign(op_info.inputs[0].shape.dims.size(), 1);
     tile.dims[dimension_] = axis_.size;
+    log({{"prefer_direction=", dimension_ - 1}, {"preferShape[<i>]=", tile.dims}});
     ProposeBasicTiles({std::move(tile)}, static_cast<int32_t>(dimension_) - 1);
   }
 
@@ -119,21 +129,35 @@ class ChannelShuffle : public Operator {
     const std::optional<ShuffledTile> shuffled = ShuffledTile::Describe(tile.job, axis_, kName);
     if (!shuffled) return false;
 
+    tile.log(
+        "<name>::GenKernels:",
+        {{"", [&] { return TextOf("[", TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
+    tile.log({{"numGroups =", axis_.group_count},
+              {"inputAxis =", dimension_},
+              {"axisSize  =", axis_.size},
+              {"groupSize =", axis_.group_size}});
+    shuffled->Show(tile.log);
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
     const MappedMemory table = axis_.has_table ? tile.Map(tile.job.inputs[1]) : MappedMemory();
     tile.log("", {{"clFlags = ", [&] { return shuffled->BuildCLFlags(input, output, table); }}});
+
     const bool is_together =
         input.InL1() == output.InL1() && (!axis_.has_table || input.InL1() == table.InL1());
+    if (is_together && !shuffled->MovesInBlocks()) {
+      tile.log("<name>::kernel.set Binary Args", {"", ": same Mem"});
+    }
     const char* place = !is_together ? "mixed" : input.InL1() ? "l1" : "dram";
+    const JoinedText variant = {"u8_", place, shuffled->Variant()};
     ArgumentList arguments = {{"inputMemObj", input.placed()}, {"outputMemObj", output.placed()}};
     if (axis_.has_table) arguments.Add({"shuffleTblMemObj", table.placed()});
     shuffled->AddArguments(arguments);
-    return tile.Launch({.program = {"channelShuffle_u8_", place, shuffled->Variant(), "_bin"},
+    return tile.Launch({.program = {"channelShuffle_", variant, "_bin"},
                         .kernel = kKernel,
                         .arguments = arguments,
                         .work = AllComputeUnits(tile.device()),
                         .name = kKernel + tile.JobName(""),
-                        .words = &kWords});
+                        .words = &kWords,
+                        .variant = variant});
   }
 
   size_t dimension_ = 0;  // of the input

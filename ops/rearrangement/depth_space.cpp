@@ -2,14 +2,26 @@
 
 #include <algorithm>
 #include <limits>
+#include <string>
+#include <string_view>
 
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
+
+constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
+                         TensorDataType::Float32};
+
+constexpr KernelWords kWords{
+    .argument = nullptr,  // LaunchVariant shows them
+    .created = "<name>::GenKernels::Create kernel with binary!",
+    .chosen = "<name>::GetKernelWithBinary: <variant>",
+    .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+    .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+    .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
 
 struct ElementKind {
   TensorDataType type;
@@ -24,7 +36,7 @@ constexpr ElementKind kKinds[] = {
     {TensorDataType::Float32, "fp32", " -DFP32", "uint"},
 };
 
-std::string BuildCLFlags(const ElementKind& kind, const std::string& variant,
+std::string BuildCLFlags(const ElementKind& kind, std::string_view variant,
                          const MappedMemory& input, const MappedMemory& output) {
   std::string options = kind.options + UnlessUntuned(kTuningOptions);
   options += variant == "general" ? " -DGeneralCase" : " -DUINT_VERSION";
@@ -41,60 +53,62 @@ std::string BuildCLFlags(const ElementKind& kind, const std::string& variant,
 
 }  // namespace
 
-bool DepthSpaceOperator::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason,
-                                     const Design& design, int32_t block_size) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << design.name << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  return KeepsElements(check, info, design) &&
-         check.RequireQuietly(block_size >= 1, design.name, "::IsSupported: Block size ",
-                              block_size, "< 1") &&
-         (!kQuantised8Bit.Has(info.inputs[0].type) || check.SameQuantisation(0, 0)) &&
+bool DepthSpaceOperator::IsSupported(SupportCheck& check, const char* name, int32_t block_size) {
+  return KeepsElements(check, name, kTypes, 4) &&
+         check.RequireQuietly(block_size >= 1, name, "::IsSupported: Block size ", block_size,
+                              "< 1") &&
+         (!kQuantised8Bit.Has(check.info().inputs[0].type) || check.SameQuantisation(0, 0)) &&
          check.Within("Block size", block_size, 1, std::numeric_limits<uint16_t>::max());
 }
 
 // Whole rows; of as many as make one row of blocks, where blocks become pixels.
-TileInfo_V2_0& DepthSpaceOperator::GetTileInfo() {
-  if (!IsServed()) return tile_info;
-  ProposeTile(design_.spreads ? 1 : static_cast<uint32_t>(block_size_),
-              op_info.inputs[0].shape.dims[2]);
-  return tile_info;
+void DepthSpaceOperator::ProposeTiles() {
+  ProposeTile(SmallestSide(), op_info.inputs[0].shape.dims[2]);
 }
 
-bool DepthSpaceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                                    BatchEvents* events, const TileJob_V2_0& job) {
-  LogTilePosition(job, design_.name);
-  if (!IsServed(job) || !IsReached(job.inputs[0], IsDense(job.inputs[0]), design_.name) ||
-      !IsReached(job.outputs[0], IsDense(job.outputs[0]), design_.name)) {
+bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
+                                       const char* variant) const {
+  const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+  if (!FitsFourDimensions(tile.job, name())) return false;
+  const RecordExtents from = FourEntries(input.shape.dims, 1);
+  const RecordExtents to = FourEntries(output.shape.dims, 1);
+  if (OutputOf(input) != to) return RefuseOutput(tile);
+  if (!IsReached(input, IsDense(input), name()) || !IsReached(output, IsDense(output), name())) {
     return false;
   }
-  const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
 
-  const RecordExtents from = FourEntries(job.inputs[0].shape.dims, 1);
-  const RecordExtents to = FourEntries(job.outputs[0].shape.dims, 1);
+  tile.LogWorkItems();
+  tile.log({{"nBatch = ", from[0]},
+            {"input_Height =", from[1]},
+            {"input_Width =", from[2]},
+            {"input_Channel =", from[3]},
+            {"output_Height =", to[1]},
+            {"output_Width =", to[2]},
+            {"output_Channel =", to[3]},
+            {"m_Block_Size =", block_size_}});
+  const MappedMemory source = tile.Map(input), destination = tile.Map(output);
   const ElementKind& kind =
       *std::find_if(std::begin(kKinds), std::end(kKinds),
                     [&](const ElementKind& known) { return known.type == op_info.inputs[0].type; });
-  const std::string variant = ChooseVariant(from, to);
-  ZELK_LOG(DEBUG) << "str_cl_flags = " << BuildCLFlags(kind, variant, input, output);
-  const DeviceProgram program = FindProgram(kernel_ + "_" + kind.program_word + "_" +
-                                            LevelWords(input, output) + "_" + variant + "_bin");
-  TileLaunch launch(design_.name, {clinfo, waitEvents, events}, kernels_, program, kernel_.c_str(),
-                    Placement(input, output));
-  LogChoice(launch, input, output);
-
-  launch.args.AddBuffer(input, input.placed());
-  launch.args.RequireLastTaken(design_.name);
-  launch.args.AddBuffer(output, output.placed());
-  launch.args.RequireLastTaken(design_.name);
-  for (const uint32_t value : {from[0], from[1], from[2], from[3], to[1], to[2], to[3],
-                               static_cast<uint32_t>(block_size_)}) {
-    launch.args.Add(value);
-    launch.args.RequireLastTaken(design_.name);
-  }
-  return launch.Append(OneWorkGroup(clinfo.device), kernel_ + GetJobName("", job),
-                       refused_launch_.c_str());
+  tile.log("",
+           {{"str_cl_flags = ", [&] { return BuildCLFlags(kind, variant, source, destination); }}});
+  return tile.Launch({.program = {kernel, "_", kind.program_word, "_",
+                                  LevelWords(source, destination), "_", variant, "_bin"},
+                      .kernel = kernel,
+                      .arguments = {{"0", source.placed()},
+                                    {"1", destination.placed()},
+                                    {"2", from[0]},
+                                    {"3", from[1]},
+                                    {"4", from[2]},
+                                    {"5", from[3]},
+                                    {"6", to[1]},
+                                    {"7", to[2]},
+                                    {"8", to[3]},
+                                    {"9", block_size_}},
+                      .work = OneWorkGroup(tile.device()),
+                      .name = kernel + tile.JobName(""),
+                      .words = &kWords,
+                      .variant = LevelText(source, destination)});
 }
 
 }  // namespace brivon::zelk::ops

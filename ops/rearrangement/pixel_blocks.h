@@ -3,14 +3,12 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
-#include <utility>
+#include <optional>
+#include <span>
 #include <vector>
 
-#include "framework/data_type.h"
-#include "framework/old_launch.h"
-#include "framework/support_check.h"
-#include "zelk/op_base.h"
+#include "framework/extents.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -18,42 +16,48 @@ namespace brivon::zelk::ops {
 inline constexpr char kTuningOptions[] =
     " -cl-restrict-access -cl-hw-loop=4  -cl-opt-vp-ring-assign-limit=4";
 
-class PixelBlockOperator : public ZelkOpBase {
+class PixelBlockOperator : public Operator {
  public:
-  FusionInfo_V2_0& GetFusionInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
+  using Operator::Operator;
 
  protected:
-  struct Design {
-    const char* name;  // messages begin with it
-    bool spreads;      // each pixel over a block; otherwise blocks become pixels
-    TypeSet types;
-    size_t lowest_rank;
-  };
-
-  PixelBlockOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const Design& design,
-                     int32_t block_size)
-      : ZelkOpBase(info, std::move(delegate)), design_(design), block_size_(block_size) {}
+  enum class Move { kPixelsToBlocks, kBlocksToPixels };
 
   // The rules that come first in each support check: one output with the elements of one input.
-  static bool KeepsElements(SupportCheck& check, const ZelkOpInfo_V2_0& info, const Design& design);
+  static bool KeepsElements(SupportCheck& check, const char* name, TypeSet types,
+                            size_t lowest_rank);
 
-  // Whether the description can be planned for; an ERROR line says why not.
-  bool IsServed() const;
-  // The same for a tile, whose output has to be just what becomes of the input.
-  bool IsServed(const TileJob_V2_0& job) const;
+  void PrepareMove(Move move, int32_t block_size);
 
-  // Of all channels.
-  void ProposeTile(uint32_t rows, uint32_t columns);
+  // The fewest rows of an input that become whole pixels, and the fewest columns.
+  uint32_t SmallestSide() const;
+  void ProposeTile(uint32_t rows, uint32_t columns);  // of all channels
 
-  // Where the operands lie, in the words of program names: "dram" for both, "l1_dram". What isn't
-  // in L1 counts as DRAM.
-  static std::string LevelWords(const MappedMemory& input, const MappedMemory& output);
-  void LogChoice(const TileLaunch& launch, const MappedMemory& input,
-                 const MappedMemory& output) const;
+  // What becomes of an input tile; nothing where it cuts blocks.
+  std::optional<RecordExtents> OutputOf(const TileTensorInfo_V2_0& input) const;
+  // Answers false, after an ERROR line, for a tile whose output is something else.
+  bool RefuseOutput(const Tile& tile) const;
 
-  const Design& design_;
-  const int32_t block_size_;  // in pixels along each side
+  int32_t block_size_ = 0;  // in pixels along each side
+
+ private:
+  // Height, width and channels: of a tile, or of where it begins.
+  using Pixels = std::span<uint32_t, 3>;
+
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
+  void MovePixels(Pixels pixels) const;
+
+  Move move_ = Move::kPixelsToBlocks;
 };
+
+// Where the operands lie, in the words of program names. What isn't in L1 counts as DRAM.
+inline const char* LevelWords(const MappedMemory& input, const MappedMemory& output) {
+  if (input.InL1()) return output.InL1() ? "l1" : "l1_dram";
+  return output.InL1() ? "dram_l1" : "dram";
+}
+// The same as the log has it.
+inline JoinedText LevelText(const MappedMemory& input, const MappedMemory& output) {
+  return {"input : ", input.InL1() ? "L1" : "Dram", ", output : ", output.InL1() ? "L1" : "Dram"};
+}
 
 }  // namespace brivon::zelk::ops

@@ -1,7 +1,10 @@
 #include "ops/rearrangement/shuffled_tile.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
 #include <numeric>
+#include <span>
 
 #include "framework/log.h"
 #include "framework/option_text.h"
@@ -48,7 +51,8 @@ ShuffledTile::Storage::Storage(const Operand& tile)
             tile.offset[3]) {}
 
 ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const Operand& output)
-    : axis_(axis),
+    : rank_(input.rank),
+      axis_(axis),
       way_(axis.has_table ? Way::kByTable : Way::kGeneral),
       extents_(input.shape),
       source_(input),
@@ -66,17 +70,35 @@ ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const
   // The dimensions before the axis are as one, and so are those behind it.
   outer_size_ = CountEntries(input.shape, 0, axis.index);
   inner_size_ = CountEntries(input.shape, axis.index + 1, 4);
-  if (axis.has_table) {
-    extents_ = {1, 1, static_cast<uint32_t>(outer_size_), axis.size};
-  } else {
-    way_ = Way::kInBlocks;
-  }
+  std::fill_n(extents_.begin(), axis.index, 1);
+  if (axis.index > 0) extents_[axis.index - 1] = static_cast<uint32_t>(outer_size_);
+  if (!axis.has_table) way_ = Way::kInBlocks;
 }
 
+uint64_t ShuffledTile::InnerLoops() const { return inner_size_ / kLanes; }
 bool ShuffledTile::HasInnerRest() const { return inner_size_ % kLanes != 0; }
 
-bool ShuffledTile::IsSmall() const {
-  return way_ == Way::kInBlocks && axis_.size * inner_size_ <= kLanes;
+bool ShuffledTile::IsSmall() const { return way_ == Way::kInBlocks && BlockSize() <= kLanes; }
+
+uint64_t ShuffledTile::InnerRest() const { return IsSmall() ? BlockSize() : inner_size_ % kLanes; }
+
+void ShuffledTile::Show(const CallLog& log) const {
+  log({{"ui_shape_dim[<i>]=", std::span(extents_).first(kLastAxis)},
+       {"ui_src_pitch[<i>]=", std::array{source_.cube, source_.slice, source_.row}},
+       {"ui_dst_pitch[<i>]=", std::array{destination_.cube, destination_.slice, destination_.row}},
+       {"ui_src_offset  =", source_.start},
+       {"ui_dst_offset  =", destination_.start},
+       {"transAxis4D    =", axis_.index},
+       {"dimNum=", rank_},
+       {"tileSize  =", CountEntries(extents_, 0, 4)},
+       {"outer_size=", outer_size_},
+       {"inner_size=", inner_size_},
+       {"rest_outer=", OuterRest()},
+       {"ui_loop_outer=", OuterLoops()},
+       {"us_pe_for_select=", axis_.size / 2},
+       {"ui_inner_loop_cnt=", InnerLoops()},
+       {"us_inner_loop_rest=", InnerRest()},
+       {"ui_axis_n_inner_size=", BlockSize()}});
 }
 
 std::string ShuffledTile::Variant() const {
@@ -95,15 +117,13 @@ constexpr auto Word = Argument::As<uint32_t, uint64_t>;
 constexpr auto Short = Argument::As<uint16_t, uint64_t>;
 
 void ShuffledTile::AddArguments(ArgumentList& arguments) const {
-  const uint64_t block_size = axis_.size * inner_size_, inner_loops = inner_size_ / kLanes;
-  const uint64_t inner_rest = IsSmall() ? block_size : inner_size_ % kLanes;
   if (way_ == Way::kInBlocks) {
     return arguments.Add(
         {Word("(us_src_pitch)", source_.row), Word("(us_dst_pitch)", destination_.row),
          Word("(ui_i_offset)", source_.start), Word("(ui_o_offset)", destination_.start),
          Word("(outer_size)", outer_size_), Word("(inner_size)", inner_size_),
-         Word("(ui_inner_loop_cnt)", inner_loops), Short("(us_inner_loop_rest)", inner_rest),
-         Word("(ui_axis_n_inner_size)", block_size), Word("(groupSize)", axis_.group_size),
+         Word("(ui_inner_loop_cnt)", InnerLoops()), Short("(us_inner_loop_rest)", InnerRest()),
+         Word("(ui_axis_n_inner_size)", BlockSize()), Word("(groupSize)", axis_.group_size),
          Word("(numGroups)", axis_.group_count)});
   }
   arguments.Add(
@@ -118,9 +138,10 @@ void ShuffledTile::AddArguments(ArgumentList& arguments) const {
                    Short("(us_pe_for_select)", axis_.size / 2),
                    Word(":ui_loop_outer", OuterLoops()), Word(":ui_rest_outer", OuterRest())});
   } else {
-    arguments.Add({Short("(us_loop_dim2)", extents_[2]), Short("(ui_dim3_loop_cnt)", inner_loops),
-                   Short("(us_dim3_loop_rest)", inner_rest), Short("(groupSize)", axis_.group_size),
-                   Short("(numGroups)", axis_.group_count), Word(":i_working_axis", axis_.index)});
+    arguments.Add({Short("(us_loop_dim2)", extents_[2]), Short("(ui_dim3_loop_cnt)", InnerLoops()),
+                   Short("(us_dim3_loop_rest)", InnerRest()),
+                   Short("(groupSize)", axis_.group_size), Short("(numGroups)", axis_.group_count),
+                   Word(":i_working_axis", axis_.index)});
   }
 }
 

@@ -26,6 +26,9 @@ class ShuffledTile {
   static std::optional<ShuffledTile> Describe(const TileJob_V2_0& job, const ShuffledAxis& axis,
                                               const char* name);
 
+  void Show(const CallLog& log) const;
+  // Whether whatever lies behind the axis moves as one, without gaps.
+  bool MovesInBlocks() const { return way_ == Way::kInBlocks; }
   // The last part in the names of its programs.
   std::string Variant() const;
   // Those that follow the buffers.
@@ -36,7 +39,7 @@ class ShuffledTile {
  private:
   enum class Way {
     kByTable,
-    kInBlocks,  // whatever lies behind the axis moves as one, without gaps
+    kInBlocks,
     kGeneral,
   };
 
@@ -61,9 +64,13 @@ class ShuffledTile {
 
   uint64_t OuterLoops() const { return outer_size_ < 4 ? 0 : outer_size_ / 4 - 1; }
   uint64_t OuterRest() const { return outer_size_ % 4; }
+  uint64_t BlockSize() const { return axis_.size * inner_size_; }
+  uint64_t InnerLoops() const;
   bool HasInnerRest() const;
   bool IsSmall() const;
+  uint64_t InnerRest() const;  // all of a small block
 
+  size_t rank_;
   ShuffledAxis axis_;
   Way way_;
   RecordExtents extents_;

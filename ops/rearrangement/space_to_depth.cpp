@@ -6,18 +6,21 @@ namespace brivon::zelk::ops {
 
 class SpaceToDepth : public DepthSpaceOperator {
  public:
-  SpaceToDepth(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : DepthSpaceOperator(info, std::move(delegate), kDesign,
-                           BlockSizeOf<SpaceToDepthOptions>(info), "spaceToDepth") {}
+  using DepthSpaceOperator::DepthSpaceOperator;
+  static constexpr char kName[] = "[VLX NN] SpaceToDepth";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return DepthSpaceOperator::IsSupported(info, reason, kDesign,
-                                           BlockSizeOf<SpaceToDepthOptions>(info));
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return DepthSpaceOperator::IsSupported(check, kName, BlockSizeOf<SpaceToDepthOptions>(info));
   }
 
  private:
-  static constexpr Design kDesign{
-      .name = "[VLX NN] SpaceToDepth", .spreads = false, .types = kTypes, .lowest_rank = 4};
+  void Prepare() override {
+    PrepareMove(Move::kBlocksToPixels, BlockSizeOf<SpaceToDepthOptions>(op_info));
+  }
+
+  bool Generate(const Tile& tile) override {
+    return LaunchVariant(tile, "spaceToDepth", "general");
+  }
 };
 
 namespace {

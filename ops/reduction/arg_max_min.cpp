@@ -3,11 +3,9 @@
 
 #include "framework/description.h"
 #include "framework/extents.h"
-#include "framework/old_launch.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
 #include "framework/tile_storage.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -15,204 +13,198 @@ namespace {
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32};
 
-// What the two operators differ in.
-struct Extremum {
-  const char* name;    // messages begin with it
-  const char* prefix;  // of the names of programs and jobs
-  bool has_forms;      // whether bytes in some shapes have programs of their own
-};
-constexpr Extremum kLargest{"[VLX NN] ArgMax", "argmax", true};
-constexpr Extremum kSmallest{"[VLX NN] ArgMin", "argmin", false};
-
 }  // namespace
 
-class ArgExtremum : public ReducingOperator {
+class ArgExtremum : public Operator {
  public:
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  using Operator::Operator;
 
  protected:
-  ArgExtremum(const Extremum& extremum, const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-              SupportFunction is_supported)
-      : ReducingOperator(info, std::move(delegate), extremum.name, is_supported),
-        extremum_(extremum) {}
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info, const char* name,
+                          bool has_forms) {
+    if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
+          check.InputRank(1, 1, 1) && check.OutputRank(0, 1, 3) && check.InputType(0, kTypes) &&
+          check.InputType(1, TypeSet(TensorDataType::UInt32)) &&
+          check.OutputType(0, TypeSet(TensorDataType::Int32)) && check.InputDimensions(0) &&
+          check.InputDimensions(1, 1) && check.OutputDimensions(0))) {
+      return false;
+    }
+    const auto require = [&](bool holds, const char* rule) {
+      return check.RequireQuietly(holds, name, "::IsSupported: ", rule);
+    };
+    const std::optional<uint32_t> axis = ConstantValue<uint32_t>(info.inputs[1]);
+    const size_t rank = info.inputs[0].shape.dims.size();
+    const size_t output_rank = info.outputs[0].shape.dims.size();
+    return require(axis.has_value(), "The axis is not constant") &&
+           require(rank != 4 || *axis != 0, "Do not support batch axis") &&
+           require(*axis < rank, "Cannot reduce a dimension which is not exist") &&
+           require(rank == 1 || rank != output_rank,
+                   "Only 1 dimension is allowed for same numbers of inputs and outputs") &&
+           // Planning counts on these dimensions of the output.
+           check.OutputRank(0, has_forms && rank == 4 ? 3 : 1, rank == 1 ? 1 : 3);
+  }
 
-  static bool IsSupported(const Extremum& extremum, const ZelkOpInfo_V2_0& info,
-                          std::string& reason);
+  // Whether there are 32 channels and blocks of 32 columns, for which some programs are made.
+  bool HasBlocksOf32() const {
+    const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;
+    return input.size() == 4 && input[2] % 32 == 0 && input[3] == 32;
+  }
+  size_t axis() const { return axis_; }
 
  private:
-  // These need a description that is served.
-  uint32_t axis() const { return *ConstantValues<uint32_t>(op_info.inputs[1], 1); }
-  bool HasBlocksOf32() const;
-  bool DoublesOutput() const;
-  DeviceProgram ChooseProgram() const;
-  bool CanTake(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output) const;
+  // The names of programs and jobs begin with it.
+  virtual const char* Prefix() const = 0;
+  // The programs of some shapes have names of their own: "_permute".
+  virtual const char* Form() const { return ""; }
+  // Whether the output is what the input would give at twice its height and width.
+  virtual bool DoublesOutput() const { return false; }
 
-  const Extremum& extremum_;
-};
-
-template <const Extremum& extremum>
-class ArgOperator final : public ArgExtremum {
- public:
-  ArgOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ArgExtremum(extremum, info, std::move(delegate), IsSupported) {}
-
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return ArgExtremum::IsSupported(extremum, info, reason);
+  void Prepare() override {
+    tile_info.type = kBasicTiles;  // even where there is no basic tile
+    axis_ = *ConstantValue<uint32_t>(op_info.inputs[1]);
   }
-};
 
-bool ArgExtremum::IsSupported(const Extremum& extremum, const ZelkOpInfo_V2_0& info,
-                              std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << extremum.name << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
-        check.InputRank(1, 1, 1) && check.OutputRank(0, 1, 3) && check.InputType(0, kTypes) &&
-        check.InputType(1, TypeSet(TensorDataType::UInt32)) &&
-        check.OutputType(0, TypeSet(TensorDataType::Int32)) && check.InputDimensions(0) &&
-        check.InputDimensions(1, 1) && check.OutputDimensions(0))) {
-    return false;
-  }
-  const auto require = [&](bool holds, const char* rule) {
-    return check.RequireQuietly(holds, extremum.name, "::IsSupported: ", rule);
-  };
-  const uint32_t* axis = ConstantValues<uint32_t>(info.inputs[1], 1);
-  const size_t rank = info.inputs[0].shape.dims.size();
-  const size_t output_rank = info.outputs[0].shape.dims.size();
-  return require(axis != nullptr, "The axis is not constant") &&
-         require(rank != 4 || *axis != 0, "Do not support batch axis") &&
-         require(*axis < rank, "Cannot reduce a dimension which is not exist") &&
-         require(rank == 1 || rank != output_rank,
-                 "Only 1 dimension is allowed for same numbers of inputs and outputs") &&
-         // Planning counts on these dimensions of the output.
-         check.OutputRank(0, extremum.has_forms && rank == 4 ? 3 : 1, rank == 1 ? 1 : 3);
-}
-
-void ArgExtremum::Initialize() { ZELK_LOG(DEBUG) << name_ << "::Initialize: opinfo=" << op_info; }
-
-FusionInfo_V2_0& ArgExtremum::GetFusionInfo() {
-  tile_info.type = kBasicTiles;  // even where there is no basic tile
-  return fusion_info;
-}
-
-// Whether there are 32 channels and blocks of 32 columns, for which some programs are made.
-bool ArgExtremum::HasBlocksOf32() const {
-  const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;
-  return extremum_.has_forms && input.size() == 4 && input[2] % 32 == 0 && input[3] == 32;
-}
-
-// Whether the output is what the input would give at twice its height and width.
-bool ArgExtremum::DoublesOutput() const {
-  const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;
-  const std::vector<uint32_t>& output = op_info.outputs[0].shape.dims;
-  return HasBlocksOf32() && output[1] == 2 * input[1] && output[2] == 2 * input[2];
-}
-
-TileInfo_V2_0& ArgExtremum::GetTileInfo() {
-  if (!IsServed() || axis() != 3) return tile_info;
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  tile_info.tile_axis = 1;
-  Shape_V2_0 tile = op_info.inputs[0].shape;
-  const auto limit = [&tile](size_t dimension, int32_t largest) {
-    uint32_t& extent = tile.dims[dimension];
-    extent = static_cast<uint32_t>(std::min(static_cast<int32_t>(extent), largest));
-  };
-  if (DoublesOutput()) {
-    ZELK_LOG(DEBUG) << name_ << "::GetTileInfo: This is ArgmaxResize2x2 !!";
-    tile.dims = {1, 1, 256, tile.dims[3]};
-  } else {
-    limit(1, 4);
-    limit(2, 512);
-  }
-  tile_info.basic_tile_shape.push_back(std::move(tile));
-  return tile_info;
-}
-
-std::vector<ShapeOffset> ArgExtremum::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (!IsServed() || !HasInputTile(inputs)) return {};
-  const size_t rank = op_info.inputs[0].shape.dims.size();
-  if (rank == 1) return ZelkOpBase::GetOutputShapeOffset({});  // a single element
-  ShapeOffset tile = inputs[0];
-  for (std::vector<uint32_t>* values : {&tile.first.dims, &tile.second.offsets}) {
-    if (values->size() != rank) {
-      ZELK_LOG(ERROR) << name_ << "::GetOutputShapeOffset: the input tile has " << values->size()
-                      << " dimensions, not " << rank;
-      return {};
+  void ProposeTiles() override {
+    if (axis_ != 3) return;
+    Shape_V2_0 tile = op_info.inputs[0].shape;
+    const auto limit = [&tile](size_t dimension, int32_t largest) {
+      uint32_t& extent = tile.dims[dimension];
+      extent = static_cast<uint32_t>(std::min(static_cast<int32_t>(extent), largest));
+    };
+    if (DoublesOutput()) {
+      log({"This is ArgmaxResize2x2 !!"});
+      tile.dims = {1, 1, 256, tile.dims[3]};
+    } else {
+      limit(1, 4);
+      limit(2, 512);
     }
-    values->erase(values->begin() + axis());
-    if (!DoublesOutput()) continue;
-    (*values)[1] *= 2;
-    (*values)[2] *= 2;
+    ProposeBasicTiles({std::move(tile)}, 1);
   }
-  return {tile};
-}
 
-DeviceProgram ArgExtremum::ChooseProgram() const {
-  const TensorDataType type = op_info.inputs[0].type;
-  const std::string word = type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
-  std::string name = extremum_.prefix;
-  if (kQuantised8Bit.Has(type) && DoublesOutput()) {
-    ZELK_LOG(DEBUG) << name_ << "::GenKernels: This is ArgmaxResize2x2 " << word << " !!";
-    name += "_resize2x2";
-  } else if (kQuantised8Bit.Has(type) && HasBlocksOf32() && axis() == 3) {
-    ZELK_LOG(DEBUG) << name_ << "::GenKernels: This is argmax v_permute version " << word << " !!";
-    name += "_permute";
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    if (!HasInputTile(inputs, name())) return {};
+    const size_t rank = op_info.inputs[0].shape.dims.size();
+    if (rank == 1) return Operator::OutputTiles({});  // a single element
+    log("", {{"axis=", axis_}, {"input_dims=", rank}});
+    ShapeOffset tile = inputs[0];
+    for (std::vector<uint32_t>* values : {&tile.first.dims, &tile.second.offsets}) {
+      if (values->size() != rank) {
+        ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: the input tile has " << values->size()
+                        << " dimensions, not " << rank;
+        return {};
+      }
+      values->erase(values->begin() + static_cast<std::ptrdiff_t>(axis_));
+      if (!DoublesOutput()) continue;
+      log({"This is ArgmaxResize2x2 !!"});
+      (*values)[1] *= 2;
+      (*values)[2] *= 2;
+    }
+    return {tile};
   }
-  return FindProgram(name + "_" + word + "_bin");
-}
 
-// Kernels know the extents of the input alone. They read and write from the start of each memory,
-// and as many positions as follow from the extents.
-bool ArgExtremum::CanTake(const TileTensorInfo_V2_0& input,
-                          const TileTensorInfo_V2_0& output) const {
-  const std::vector<uint32_t>& dims = input.shape.dims;
-  uint64_t positions = DoublesOutput() ? 4 : 1;
-  for (size_t d = 0; d < dims.size(); ++d) positions *= d == axis() ? 1 : dims[d];
-  const auto is_plain = [](const TileTensorInfo_V2_0& operand) {
-    return IsDense(operand) && LinearOffset(operand) == 0;
-  };
-  const bool has_axis = dims.size() == op_info.inputs[0].shape.dims.size();
-  if (has_axis && is_plain(input) && is_plain(output) && positions <= ElementCount(output.shape)) {
-    return true;
+  size_t InputCount() const override { return 1; }  // kernels are told the axis
+
+  // Kernels know the extents of the input alone. They read and write from the start of each memory,
+  // and as many positions as follow from the extents.
+  bool CanTake(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output) const {
+    const std::vector<uint32_t>& dims = input.shape.dims;
+    uint64_t positions = DoublesOutput() ? 4 : 1;
+    for (size_t d = 0; d < dims.size(); ++d) positions *= d == axis_ ? 1 : dims[d];
+    const auto is_plain = [](const TileTensorInfo_V2_0& operand) {
+      return IsDense(operand) && LinearOffset(operand) == 0;
+    };
+    return dims.size() == op_info.inputs[0].shape.dims.size() && is_plain(input) &&
+           is_plain(output) && positions <= ElementCount(output.shape);
   }
-  ZELK_LOG(ERROR) << name_ << "::GenKernels: no kernel searches a tile of "
-                  << input.shape.DebugStr() << " at " << input.offset << " of "
-                  << input.pitch.DebugStr() << " for one of " << output.shape.DebugStr() << " at "
-                  << output.offset << " of " << output.pitch.DebugStr();
-  return false;
-}
 
-bool ArgExtremum::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                             BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed(job) || !CanTake(job.inputs[0], job.outputs[0])) return false;
-  LogTilePosition(job, name_);
-  const MappedMemory input(MemoryInterface(), job.inputs[0].memhdl);
-  const MappedMemory output(MemoryInterface(), job.outputs[0].memhdl);
+  bool Generate(const Tile& tile) override {
+    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+    if (!CanTake(input, output)) {
+      return tile.Refuse("no kernel searches a tile of ", input.shape.DebugStr(), " at ",
+                         input.offset, " of ", input.pitch.DebugStr(), " for one of ",
+                         output.shape.DebugStr(), " at ", output.offset, " of ",
+                         output.pitch.DebugStr());
+    }
+    const RecordExtents extents = FourEntries(input.shape.dims, 1);
+    const auto axis = static_cast<uint32_t>(axis_ + 4 - input.shape.dims.size());
+    const TensorDataType type = op_info.inputs[0].type;
+    const std::string type_word =
+        type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
+    const char* form = kQuantised8Bit.Has(type) ? Form() : "";
+    tile.log("", {{"input_n=", extents[0]},
+                  {"input_h=", extents[1]},
+                  {"input_w=", extents[2]},
+                  {"input_c=", extents[3]},
+                  {"dimVal=", axis},
+                  {"clFlags=-O3 -mllvm -no-zelk-vbreg -mllvm --zelk-mem-restrict",
+                   type == TensorDataType::Int8 ? " -DSIGNED " : ""}});
+    if (*form != '\0') {
+      tile.log({{DoublesOutput() ? "This is ArgmaxResize2x2 " : "This is argmax v_permute version ",
+                 type_word + " !!"}});
+    }
 
-  TileLaunch launch(name_, {clinfo, waitEvents, events}, ChooseProgram(), "kernel_entry");
-  launch.args.AddBuffer(input, input.placed());
-  launch.args.RequireLastTaken(name_, "Execution");
-  for (const uint32_t extent : FourEntries(job.inputs[0].shape.dims, 1)) {
-    launch.args.Add(extent);
-    launch.args.RequireLastTaken(name_, "Execution");
+    const MappedMemory source = tile.Map(input), result = tile.Map(output);
+    static constexpr KernelWords kWords{
+        .argument = nullptr,
+        .created = nullptr,
+        .refused_buffer = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
+        .refused_value = "FATAL: <name>::<group>: setArg(<argument>) fail, err: "};
+    ArgumentList arguments;
+    arguments.BeginGroup("Execution");
+    arguments.Add({{"0", source.placed()},
+                   {"1", extents[0]},
+                   {"2", extents[1]},
+                   {"3", extents[2]},
+                   {"4", extents[3]},
+                   {"5", axis}});
+    arguments.BeginGroup("GenKernels");
+    arguments.Add("6", result.placed());
+    return tile.Launch({.program = {Prefix(), form, "_", type_word, "_bin"},
+                        .kernel = "kernel_entry",
+                        .arguments = arguments,
+                        .work = OneWorkGroup(tile.device()),
+                        .name = tile.JobName(Prefix()),
+                        .words = &kWords});
   }
-  const size_t missing_dimensions = 4 - job.inputs[0].shape.dims.size();
-  launch.args.Add(static_cast<uint32_t>(axis() + missing_dimensions));
-  launch.args.RequireLastTaken(name_, "Execution");
-  launch.args.AddBuffer(output, output.placed());
-  launch.args.RequireLastTaken(name_);
-  return launch.Append(OneWorkGroup(clinfo.device), GetJobName(extremum_.prefix, job));
-}
 
-namespace {
-const ZelkOpRegistry<ArgOperator<kLargest>> arg_max(BuiltinOperator::ARG_MAX);
-const ZelkOpRegistry<ArgOperator<kSmallest>> arg_min(BuiltinOperator::ARG_MIN);
-}  // namespace
+  size_t axis_ = 0;
+};
+
+class ArgMax : public ArgExtremum {
+ public:
+  using ArgExtremum::ArgExtremum;
+  static constexpr char kName[] = "[VLX NN] ArgMax";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return ArgExtremum::IsSupported(check, info, kName, true);
+  }
+
+ private:
+  const char* Prefix() const override { return "argmax"; }
+  const char* Form() const override {
+    return DoublesOutput() ? "_resize2x2" : HasBlocksOf32() && axis() == 3 ? "_permute" : "";
+  }
+  bool DoublesOutput() const override {
+    const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;
+    const std::vector<uint32_t>& output = op_info.outputs[0].shape.dims;
+    return HasBlocksOf32() && output[1] == 2 * input[1] && output[2] == 2 * input[2];
+  }
+};
+
+class ArgMin : public ArgExtremum {
+ public:
+  using ArgExtremum::ArgExtremum;
+  static constexpr char kName[] = "[VLX NN] ArgMin";
+
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    return ArgExtremum::IsSupported(check, info, kName, false);
+  }
+
+ private:
+  const char* Prefix() const override { return "argmin"; }
+};
+
+static const ZelkOpRegistry<ArgMax> arg_max(BuiltinOperator::ARG_MAX);
+static const ZelkOpRegistry<ArgMin> arg_min(BuiltinOperator::ARG_MIN);
 
 }  // namespace brivon::zelk::ops

@@ -7,7 +7,7 @@
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 #include "ops/template/generated_arguments.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
@@ -90,7 +90,7 @@ class AveragePool2D : public Pooling {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!IsReached(tile.job, std::numeric_limits<int32_t>::max(), kName)) return false;
+    if (!HasShortStrides(tile.job, kName, std::numeric_limits<int32_t>::max())) return false;
     const GeneratedKernel& kernel =
         op_info.inputs[0].type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel;
     const Tensor_V2_0& result = op_info.outputs[0];

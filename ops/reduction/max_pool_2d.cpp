@@ -9,7 +9,7 @@
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
@@ -143,7 +143,7 @@ class MaxPool2D : public Pooling {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!IsReached(tile.job, std::numeric_limits<uint32_t>::max(), kName)) return false;
+    if (!HasShortStrides(tile.job, kName)) return false;
     const std::optional<TileArguments> described =
         DescribeTile(tile.job, window_.height.stride, kName);
     if (!described) return false;

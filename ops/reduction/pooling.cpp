@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "framework/extents.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 
 namespace brivon::zelk::ops {
 

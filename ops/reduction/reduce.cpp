@@ -7,19 +7,15 @@
 
 #include "framework/description.h"
 #include "framework/kernel_extents.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_rules.h"
 #include "ops/reduction/reduced_axes.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-constexpr char kName[] = "[VLX NN] Reduce";
 
 // Completes "reduce" in the names of kernels and "Reduce" in messages.
 std::string KindOf(const ZelkOpInfo_V2_0& info) {
@@ -33,9 +29,8 @@ std::string KindOf(const ZelkOpInfo_V2_0& info) {
   }
 }
 
-bool KeepsDimensions(const ZelkOpInfo_V2_0& info) {
-  const auto* options = OptionsOf<ReducerOptions>(info);
-  return options != nullptr && options->mKeepDims;
+ReducedAxes AxesOf(const ZelkOpInfo_V2_0& info) {
+  return ReducedAxes(info, OptionsOf<ReducerOptions>(info)->mKeepDims);
 }
 
 // Truth values have no quantisation.
@@ -88,17 +83,15 @@ struct Buffers {
   MappedMemory result;
   MappedMemory temporary;
 
-  // None for buffers of which only some are in L1.
-  DeviceProgram FindProgramFor(const ZelkOpInfo_V2_0& info) const {
-    const bool in_l1 = source.InL1() && result.InL1() && temporary.InL1();
-    const bool in_dram = source.InDram() && result.InDram() && temporary.InDram();
-    if (!in_l1 && !in_dram) return {};
+  JoinedText ProgramFor(const ZelkOpInfo_V2_0& info) const {
     const TensorDataType type = info.inputs[0].type;
-    std::string name = "reduce" + KindOf(info) + "_";
-    name += type == TensorDataType::Bool ? "b8" : TensorTypeToProgramWord(type);
-    name += in_l1 ? "_l1" : "_dram";
-    if (Requantises(info)) name += "_requant";
-    return FindProgram(name + "_bin");
+    return {"reduce",
+            KindOf(info),
+            "_",
+            type == TensorDataType::Bool ? "b8" : TensorTypeToProgramWord(type),
+            "_",
+            PlaceWord(source, result, temporary),
+            Requantises(info) ? "_requant_bin" : "_bin"};
   }
 
   std::string BuildCLFlags(const ZelkOpInfo_V2_0& info) const {
@@ -127,154 +120,123 @@ struct Buffers {
 
 }  // namespace
 
-class Reduce : public ReducingOperator {
+class Reduce : public Operator {
  public:
-  Reduce(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ReducingOperator(info, std::move(delegate), kName, IsSupported),
-        axes_(info, KeepsDimensions(info)) {}
+  Reduce(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind)
+      : Operator(info, std::move(delegate), kind, kName + KindOf(info)) {}
+  static constexpr char kName[] = "[VLX NN] Reduce";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    const bool is_any = KindOf(info) == "Any";
+    const TypeSet types = is_any ? TypeSet(TensorDataType::Bool) : kQuantised8Bit;
+    if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
+          check.OutputRank(0) && check.InputType(0, types) && check.OutputType(0, types) &&
+          check.InputType(1, TypeSet(TensorDataType::Int32)) && check.SameType(0, 0) &&
+          check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
+          check.RequireQuietly(OptionsOf<ReducerOptions>(info) != nullptr, kName,
+                               "::IsSupported: reducer option should exist but not.") &&
+          HasAxes(check, info, static_cast<int32_t>(info.inputs[0].shape.dims.size()) - 1))) {
+      return false;
+    }
+    const ReducedAxes axes = AxesOf(info);
+    return axes.HaveOutputRank(check) && FitsKernel(check, BasicTile(info.inputs[0].shape, axes)) &&
+           (is_any || FitsQuantParms(check, info));
+  }
 
  private:
-  const ReducedAxes axes_;
-  TileInfo_V2_0 proposed_tiles_;  // whatever the host settles on
-  uint32_t largest_result_ = 0;   // of the tiles that the host asked about, in elements
-  uint64_t temporary_handle_ = kNoMemoryHandle;
-  OldKernelCache kernels_;
+  static constexpr KernelWords kWords{
+      .argument = "[VLX NN] Reduce::GenKernels: <argument>=<value>",
+      .created = "[VLX NN] Reduce::kernel New a kernel",
+      .reused = "[VLX NN] Reduce::kernel with same arg already exist",
+      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
+      .refused_value = "FATAL: <name>::GenKernels: setArg(<group>) fail, err: ",
+  };
+
+  void Prepare() override {
+    fusion_info.type = kNoFusion;
+    axes_ = AxesOf(op_info);
+  }
+
+  void ProposeTiles() override {
+    const Shape_V2_0 &input = op_info.inputs[0].shape, &axes = op_info.inputs[1].shape;
+    ProposeBasicTiles(input.dims.size() < 2 ? std::vector<Shape_V2_0>()
+                                            : std::vector{BasicTile(input, *axes_), axes});
+  }
+
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    if (!HasInputTile(inputs, kName)) return {};
+    const size_t input_rank = op_info.inputs[0].shape.dims.size();
+    if (inputs[0].first.dims.size() != input_rank) {
+      ZELK_LOG(FATAL) << "tileInputShape.Rank() == inputRank";
+    }
+    if (!OptionsOf<ReducerOptions>(op_info)->mKeepDims && axes_->count() != input_rank &&
+        op_info.outputs[0].shape.dims.size() + axes_->count() != input_rank) {
+      ZELK_LOG(ERROR) << "Reduce: difference of input/output rank not eqal to num of reduce axis("
+                      << axes_->count() << ").";
+    }
+    largest_result_ = std::max(largest_result_, axes_->RemainingCount(inputs[0].first));
+    return {axes_->OutputTile(inputs[0])};
+  }
+
+  // For results to which several tiles contribute. An element of any type takes a byte.
+  bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
+    return Reserve(
+        temporary_, "redTemp",
+        largest_result_ != 0 ? largest_result_ : axes_->RemainingCount(op_info.inputs[0].shape));
+  }
+
+  size_t InputCount() const override { return 1; }  // kernels know the axes
+
+  bool Generate(const Tile& tile) override {
+    tile.log("", {"Reduce::GenKernels!"});
+    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+    if (!HasShortStrides(tile.job, kName)) return false;
+    const std::optional<ReducedTile> reduced = axes_->Describe(tile.job, kName);
+    if (!reduced) return false;
+    const Extents4 offset = InnermostFirst(input.src_offset);
+    const Extents4 &in = reduced->input_strides, &out = reduced->output_strides;
+    const TileInfo4D param4D{reduced->input_extents, reduced->output_extents,
+                             {in[1], in[2], in[3]},  {out[1], out[2], out[3]},
+                             offset.entries,         axes_->Reduce(offset, 0).entries};
+    const TilePosition position(param4D, *axes_, op_info.inputs[0].shape);
+    const Buffers buffers{tile.Map(input), tile.Map(output), tile.Map(temporary_)};
+    tile.log("<name>::flag:", {{"", [&] { return buffers.BuildCLFlags(op_info); }}});
+
+    ArgumentList arguments = {{"0", buffers.source.placed()},
+                              {"1", buffers.result.placed()},
+                              {"2", buffers.temporary.placed()}};
+    arguments.BeginGroup("3~8");
+    arguments.Add({{"param4D", param4D},
+                   {"loopCntC", static_cast<uint16_t>(param4D.inShape[0] >> 8)},
+                   {"remainC", static_cast<uint8_t>(param4D.inShape[0])},
+                   {"firstTileInAxis", position.firstTileInAxis},
+                   {"lastTileInAxis", position.lastTileInAxis},
+                   {"ReduceConfig", axes_->config()}});
+    if (Requantises(op_info)) {
+      const QuantParms quantisation(op_info);
+      arguments.BeginGroup("9~14");
+      arguments.Add({{"scale", FirstScale(op_info.inputs[0]) / FirstScale(op_info.outputs[0])},
+                     {"quantizedScale", int32_t{quantisation.outputMultiplier}},
+                     {"outputShift", int8_t{quantisation.outputShift}},
+                     {"inputZeroPt", int16_t{quantisation.inputZeroPt}},
+                     {"outputZeroPt", int16_t{quantisation.outputZeroPt}},
+                     {"left_shift", int8_t{quantisation.left_shift}}});
+    }
+    return tile.Launch({.program = buffers.ProgramFor(op_info),
+                        .kernel = {"reduce", KindOf(op_info)},
+                        .arguments = arguments,
+                        .work = AllComputeUnits(tile.device()),
+                        .name = tile.JobName("reduce"),
+                        .words = &kWords});
+  }
+
+  std::optional<ReducedAxes> axes_;
+  uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
+  uint64_t temporary_ = kNoMemoryHandle;
 };
 
-bool Reduce::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  const bool is_any = KindOf(info) == "Any";
-  const TypeSet types = is_any ? TypeSet(TensorDataType::Bool) : kQuantised8Bit;
-  if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
-        check.InputType(0, types) && check.OutputType(0, types) &&
-        check.InputType(1, TypeSet(TensorDataType::Int32)) && check.SameType(0, 0) &&
-        check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
-        check.RequireQuietly(OptionsOf<ReducerOptions>(info) != nullptr, kName,
-                             "::IsSupported: reducer option should exist but not.") &&
-        HasAxes(check, info, static_cast<int32_t>(info.inputs[0].shape.dims.size()) - 1))) {
-    return false;
-  }
-  const ReducedAxes axes(info, KeepsDimensions(info));
-  return axes.HaveOutputRank(check) && FitsKernel(check, BasicTile(info.inputs[0].shape, axes)) &&
-         (is_any || FitsQuantParms(check, info));
-}
-
-void Reduce::Initialize() {
-  ZELK_LOG(DEBUG) << kName << KindOf(op_info) << "::Initialize: opinfo=" << op_info;
-  if (axes_.count() == 0) ZELK_LOG(ERROR) << "Reduce: Axis cannot be null.";
-}
-
-FusionInfo_V2_0& Reduce::GetFusionInfo() {
-  fusion_info.type = kNoFusion;
-  return fusion_info;
-}
-
-TileInfo_V2_0& Reduce::GetTileInfo() {
-  if (!IsServed()) return proposed_tiles_;
-  proposed_tiles_.type = kBasicTiles;
-  proposed_tiles_.data_format = kChannelsLast;
-  if (op_info.inputs[0].shape.dims.size() < 2) return proposed_tiles_;
-  proposed_tiles_.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, axes_));
-  proposed_tiles_.basic_tile_shape.push_back(op_info.inputs[1].shape);
-  return proposed_tiles_;
-}
-
-std::vector<ShapeOffset> Reduce::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (!HasOperands(op_info, 2, 1, kName) || !HasInputTile(inputs)) return {};
-  const size_t input_rank = op_info.inputs[0].shape.dims.size();
-  const size_t output_rank = op_info.outputs[0].shape.dims.size();
-  const bool keeps_dimensions = KeepsDimensions(op_info);
-  if (inputs[0].first.dims.size() != input_rank) {
-    ZELK_LOG(FATAL) << "tileInputShape.Rank() == inputRank";
-  }
-  if (keeps_dimensions && input_rank != output_rank) ZELK_LOG(FATAL) << "inputRank == outputRank";
-  if (!IsServed()) return {};
-  if (!keeps_dimensions && output_rank + axes_.count() != input_rank &&
-      axes_.count() != input_rank) {
-    ZELK_LOG(ERROR) << "Reduce: difference of input/output rank not eqal to num of reduce axis("
-                    << axes_.count() << ").";
-  }
-  largest_result_ = std::max(largest_result_, axes_.RemainingCount(inputs[0].first));
-  return {axes_.OutputTile(inputs[0])};
-}
-
-bool Reduce::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  ZELK_LOG(DEBUG) << kName << "::RequestInternalMemory:";
-  if (!IsServed()) return false;
-  uint32_t size = largest_result_;  // an element of any type takes a byte
-  if (size == 0) size = axes_.RemainingCount(op_info.inputs[0].shape);
-  return RequestResultMemory(size, "redTemp", temporary_handle_);
-}
-
-bool Reduce::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                        const TileJob_V2_0& job) {
-  if (!IsServed(job)) return false;
-  const std::optional<ReducedTile> tile = axes_.Describe(job, kName);
-  if (!tile) return false;
-  const Extents4 offset = InnermostFirst(job.inputs[0].src_offset);
-  const Extents4 &in = tile->input_strides, &out = tile->output_strides;
-  const TileInfo4D param4D{tile->input_extents,   tile->output_extents,
-                           {in[1], in[2], in[3]}, {out[1], out[2], out[3]},
-                           offset.entries,        axes_.Reduce(offset, 0).entries};
-  const TilePosition position(param4D, axes_, op_info.inputs[0].shape);
-  const Buffers buffers{MappedMemory(MemoryInterface(), job.inputs[0].memhdl),
-                        MappedMemory(MemoryInterface(), job.outputs[0].memhdl),
-                        MappedMemory(MemoryInterface(), temporary_handle_)};
-
-  ZELK_LOG(DEBUG) << kName << KindOf(op_info) << "::flag:" << buffers.BuildCLFlags(op_info);
-  const std::string kernel_name = "reduce" + KindOf(op_info);
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_, buffers.FindProgramFor(op_info),
-                    kernel_name.c_str(),
-                    Placement(buffers.source, buffers.result, buffers.temporary));
-  ZELK_LOG(DEBUG) << kName << "::kernel "
-                  << (launch.is_new() ? "New a kernel" : "with same arg already exist");
-
-  const bool is_logged = IsLogEnabled(OPLogSeverity::DEBUG);
-  const auto add = [&](const char* name, auto value) {
-    launch.args.Add(value);
-    if (is_logged) ZELK_LOG(DEBUG) << kName << "::GenKernels: " << name << "=" << +value;
-  };
-  launch.args.AddBuffer(buffers.source, buffers.source.placed());
-  launch.args.RequireTaken("[VLX NN] Reduce::GenKernels: setArg(0) fail");
-  launch.args.AddBuffer(buffers.result, buffers.result.placed());
-  launch.args.RequireTaken("[VLX NN] Reduce::GenKernels: setArg(1) fail");
-  launch.args.AddBuffer(buffers.temporary, buffers.temporary.placed());
-  launch.args.RequireTaken("[VLX NN] Reduce::GenKernels: setArg(2) fail");
-  launch.args.Add(param4D);
-  add("loopCntC", static_cast<uint16_t>(param4D.inShape[0] >> 8));
-  add("remainC", static_cast<uint8_t>(param4D.inShape[0]));
-  add("firstTileInAxis", position.firstTileInAxis);
-  add("lastTileInAxis", position.lastTileInAxis);
-  add("ReduceConfig", axes_.config());
-  launch.args.RequireTaken("[VLX NN] Reduce::GenKernels: setArg(3~8) fail");
-  if (Requantises(op_info)) {
-    const QuantParms parameters(op_info);
-    add("scale", FirstScale(op_info.inputs[0]) / FirstScale(op_info.outputs[0]));
-    add("quantizedScale", parameters.outputMultiplier);
-    add("outputShift", parameters.outputShift);
-    add("inputZeroPt", parameters.inputZeroPt);
-    add("outputZeroPt", parameters.outputZeroPt);
-    add("left_shift", parameters.left_shift);
-    launch.args.RequireTaken("[VLX NN] Reduce::GenKernels: setArg(9~14) fail");
-  }
-  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("Reduce", job));
-}
-
-namespace {
-const ZelkOpRegistry<Reduce> minimum(BuiltinOperator::REDUCE_MIN);
-const ZelkOpRegistry<Reduce> any(BuiltinOperator::REDUCE_ANY);
-const ZelkOpRegistry<Reduce> maximum(BuiltinOperator::REDUCE_MAX);
-}  // namespace
+static const ZelkOpRegistry<Reduce> minimum(BuiltinOperator::REDUCE_MIN);
+static const ZelkOpRegistry<Reduce> any(BuiltinOperator::REDUCE_ANY);
+static const ZelkOpRegistry<Reduce> maximum(BuiltinOperator::REDUCE_MAX);
 
 }  // namespace brivon::zelk::ops

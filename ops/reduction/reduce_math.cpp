@@ -7,20 +7,16 @@
 #include <utility>
 
 #include "framework/kernel_extents.h"
-#include "framework/old_launch.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_position.h"
-#include "framework/tile_rules.h"
 #include "ops/reduction/reduced_axes.h"
-#include "ops/reduction/reducing_operator.h"
+#include "ops/reduction/reduction_rules.h"
 #include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-constexpr char kName[] = "[VLX NN] ReduceMath";
 
 // The basic tile for each rank and set of reduced dimensions: all of a dimension (a), one element
 // (1), or at most 256 of a row (r).
@@ -47,8 +43,7 @@ bool SumsAcrossTiles(const ReducedAxes& axes) { return axes.count() >= 3; }
 
 // Reduced dimensions stay in an output of the same rank.
 ReducedAxes AxesOf(const ZelkOpInfo_V2_0& info) {
-  return {info, !info.inputs.empty() && !info.outputs.empty() &&
-                    info.inputs[0].shape.dims.size() == info.outputs[0].shape.dims.size()};
+  return {info, info.inputs[0].shape.dims.size() == info.outputs[0].shape.dims.size()};
 }
 
 // From a sum of stored input values to a stored output value.
@@ -60,50 +55,21 @@ float RealMultiplier(const ZelkOpInfo_V2_0& info, const ReducedAxes& axes) {
   return FirstScale(info.inputs[0]) / unit;
 }
 
-// All that planning and the kernels rely on.
-bool IsReducible(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  SupportCheck check(info, reason);
-  constexpr int32_t kLargestAxis = 63;
-  if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
-        check.InputType(0, kQuantised8Bit) && check.InputType(1, TypeSet(TensorDataType::Int32)) &&
-        check.OutputType(0, kQuantised8Bit) && check.SameType(0, 0) && check.InputDimensions(0) &&
-        check.InputDimensions(1) && check.OutputDimensions(0) &&
-        HasAxes(check, info, kLargestAxis))) {
-    return false;
-  }
-  const ReducedAxes axes = AxesOf(info);
-  const Shape_V2_0 &input = info.inputs[0].shape, &output = info.outputs[0].shape;
-  // Kernels count in 31 bits.
-  const auto reduced_count = static_cast<int32_t>(axes.ReducedCount(input).value_or(0));
-  if (!check.Require(reduced_count > 1, kName,
-                     "::IsSupported: reduced element number should > 1") ||
-      !axes.HaveOutputRank(check)) {
-    return false;
-  }
-  if (InnermostFirst(axes.AlignWithInput(output)) != axes.Reduce(InnermostFirst(input), 1)) {
-    ZELK_LOG(DEBUG) << kName << "::IsSupported: inappropriate output shape.";
-    return false;  // without a reason
-  }
-  return FitsKernel(check, BasicTile(input, axes)) && check.EightBitOperandsAreQuantised() &&
-         check.OutputScaleIsNotZero(0) && check.OutputZeroPointFitsByte(0);
-}
-
 struct Buffers {
   MappedMemory source;
   MappedMemory result;
   MappedMemory accumulator;
 
-  // None for a source and a result of which only one is in L1.
-  DeviceProgram FindProgramFor(TensorDataType type) const {
-    std::string name = "reduce_math_" + TensorTypeToProgramWord(type);
-    if (source.InL1() && result.InL1()) {
-      name += accumulator.InL1() ? "_l1" : "_l1_tmp_dram";
-    } else if (source.InDram() && result.InDram()) {
-      name += accumulator.InL1() ? "_dram_tmp_l1" : "_dram";
-    } else {
-      return {};
-    }
-    return FindProgram(name + "_hwrequant_bin");
+  JoinedText ProgramFor(TensorDataType type) const {
+    const bool is_apart = accumulator.InL1() != source.InL1();
+    return {"reduce_math_",
+            TensorTypeToProgramWord(type),
+            "_",
+            PlaceWord(source, result),
+            !is_apart            ? ""
+            : accumulator.InL1() ? "_tmp_l1"
+                                 : "_tmp_dram",
+            "_hwrequant_bin"};
   }
 
   std::string BuildCLFlags(TensorDataType type, float multiplier) const {
@@ -150,127 +116,139 @@ static_assert(sizeof(ReduceMathShapeRecord) == 48);
 
 }  // namespace
 
-class ReduceMath : public ReducingOperator {
+class ReduceMath : public Operator {
  public:
-  ReduceMath(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : ReducingOperator(info, std::move(delegate), kName, IsReducible), axes_(AxesOf(info)) {}
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] ReduceMath";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    constexpr int32_t kLargestAxis = 63;
+    if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
+          check.OutputRank(0) && check.InputType(0, kQuantised8Bit) &&
+          check.InputType(1, TypeSet(TensorDataType::Int32)) &&
+          check.OutputType(0, kQuantised8Bit) && check.SameType(0, 0) && check.InputDimensions(0) &&
+          check.InputDimensions(1) && check.OutputDimensions(0) &&
+          HasAxes(check, info, kLargestAxis))) {
+      return false;
+    }
+    const ReducedAxes axes = AxesOf(info);
+    const Shape_V2_0 &input = info.inputs[0].shape, &output = info.outputs[0].shape;
+    // Kernels count in 31 bits.
+    const auto reduced_count = static_cast<int32_t>(axes.ReducedCount(input).value_or(0));
+    if (!check.Require(reduced_count > 1, kName,
+                       "::IsSupported: reduced element number should > 1") ||
+        !axes.HaveOutputRank(check)) {
+      return false;
+    }
+    if (InnermostFirst(axes.AlignWithInput(output)) != axes.Reduce(InnermostFirst(input), 1)) {
+      check.log({"inappropriate output shape."});
+      return false;  // without a reason
+    }
+    if (!(FitsKernel(check, BasicTile(input, axes)) && check.EightBitOperandsAreQuantised() &&
+          check.OutputScaleIsNotZero(0) && check.OutputZeroPointFitsByte(0))) {
+      return false;
+    }
+    const float multiplier = RealMultiplier(info, axes);
+    return check.Require(multiplier > 0 && multiplier < 1, "The multiplier of the sum(", multiplier,
+                         ") is not between 0 and 1");
+  }
 
  private:
-  const ReducedAxes axes_;
-  uint64_t accumulator_handle_ = kNoMemoryHandle;
-  OldKernelCache kernels_;
+  static constexpr KernelWords kWords{
+      .argument = nullptr,
+      .created = "<name>::kernel New a kernel",
+      .reused = "<name>::kernel with same arg already exist",
+      .refused_buffer = "FATAL: <name>::GenKernels: <group> fail, err: ",
+      .refused_value = "FATAL: <name>::GenKernels: <group> fail, err: ",
+  };
+
+  void Prepare() override {
+    fusion_info.type = kTileFusion;
+    axes_ = AxesOf(op_info);
+  }
+
+  void ProposeTiles() override {
+    ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, *axes_), op_info.inputs[1].shape});
+  }
+
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
+    if (!HasInputTile(inputs, kName)) return {};
+    const size_t input_rank = op_info.inputs[0].shape.dims.size();
+    const Shape_V2_0& output = op_info.outputs[0].shape;
+    const bool has_more_dimensions = output.dims.size() > input_rank;
+    if (has_more_dimensions) {
+      ZELK_LOG(ERROR) << "outputDims: " << output.dims.size()
+                      << "should be <= inputDims: " << input_rank;
+    }
+    if (has_more_dimensions || SumsAcrossTiles(*axes_) || axes_->count() == input_rank) {
+      ShapeOffset whole(output, {});
+      whole.second.offsets.resize(output.dims.size());
+      return {whole};
+    }
+    return {axes_->OutputTile(inputs[0])};
+  }
+
+  bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
+    const uint64_t sums =
+        SumsAcrossTiles(*axes_) ? axes_->RemainingCount(op_info.inputs[0].shape) : 0;
+    return Reserve(accumulator_, "accTemp", sums * sizeof(int32_t));
+  }
+
+  size_t InputCount() const override { return 1; }  // kernels know the axes
+
+  bool Generate(const Tile& tile) override {
+    tile.log("", {"ReduceMath::GenKernels"});
+    if (!HasShortStrides(tile.job, kName)) return false;
+    const std::optional<ReducedTile> reduced = axes_->Describe(tile.job, kName);
+    if (!reduced) return false;
+    const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.outputs[0]),
+                          tile.Map(accumulator_)};
+    const Tensor_V2_0& input = op_info.inputs[0];
+    const float multiplier = RealMultiplier(op_info, *axes_);
+    tile.log("<name>::flag: -cl-restrict-access",
+             {{"", [&] { return buffers.BuildCLFlags(input.type, multiplier); }}});
+
+    const Rescaling rescaling(FirstZeroPoint(op_info.outputs[0]), multiplier);
+    const uint32_t requant_offset =  // takes the zero points out of a sum
+        *axes_->ReducedCount(input.shape) * static_cast<uint32_t>(NegatedZeroPoint(input));
+    const ReduceMathShapeRecord shapes(*reduced);
+    const uint16_t row = reduced->input_extents[0];
+    const uint32_t index = TileIndex(tile.job);
+    const cl_mem sums = buffers.accumulator.placed();
+    ArgumentList arguments;
+    arguments.BeginGroup("setArg(0)");
+    arguments.Add("source", buffers.source.placed());
+    arguments.BeginGroup("setArg(1)");
+    arguments.Add("result", buffers.result.placed());
+    arguments.BeginGroup("setArg(2~8)");
+    arguments.Add({{"axes", uint16_t{axes_->config()}},
+                   {"requant offset", requant_offset},
+                   {"output offset", static_cast<uint8_t>(rescaling.offset)},
+                   {"shapes", shapes},
+                   {"row blocks", static_cast<uint16_t>(row >> 8)},
+                   {"rest of the row", static_cast<uint16_t>(row & 127)},
+                   {"half block", static_cast<uint8_t>(row >> 7 & 1)}});
+    arguments.BeginGroup("DO_ACC setArg");
+    arguments.Add(SumsAcrossTiles(*axes_) ? Argument("sums", sums)
+                                          : Argument::Nullable("sums", sums));
+    arguments.Add({{"continues", static_cast<uint8_t>(index != 0)},
+                   {"goes on", static_cast<uint8_t>(index != TileCount(tile.job) - 1)}});
+    arguments.BeginGroup("Requant method setArg");
+    arguments.Add({{"multiplier", rescaling.multiplier},
+                   {"shift", static_cast<uint8_t>(rescaling.right_shift)}});
+    return tile.Launch({.program = buffers.ProgramFor(input.type),
+                        .kernel = "reduce_math",
+                        .arguments = arguments,
+                        .work = AllComputeUnits(tile.device()),
+                        .name = tile.JobName("ReduceMath"),
+                        .words = &kWords});
+  }
+
+  std::optional<ReducedAxes> axes_;
+  uint64_t accumulator_ = kNoMemoryHandle;
 };
 
-bool ReduceMath::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  if (!IsReducible(info, reason)) return false;
-  const float multiplier = RealMultiplier(info, AxesOf(info));
-  return SupportCheck(info, reason)
-      .Require(multiplier > 0 && multiplier < 1, "The multiplier of the sum(", multiplier,
-               ") is not between 0 and 1");
-}
-
-void ReduceMath::Initialize() { ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info; }
-
-FusionInfo_V2_0& ReduceMath::GetFusionInfo() {
-  fusion_info.type = kTileFusion;
-  return fusion_info;
-}
-
-TileInfo_V2_0& ReduceMath::GetTileInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  if (!IsServed()) return tile_info;
-  tile_info.type = kBasicTiles;
-  tile_info.data_format = kChannelsLast;
-  tile_info.basic_tile_shape.push_back(BasicTile(op_info.inputs[0].shape, axes_));
-  tile_info.basic_tile_shape.push_back(op_info.inputs[1].shape);
-  return tile_info;
-}
-
-std::vector<ShapeOffset> ReduceMath::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  if (!IsServed() || !HasInputTile(inputs)) return {};
-  const size_t input_rank = op_info.inputs[0].shape.dims.size();
-  const Shape_V2_0& output = op_info.outputs[0].shape;
-  const bool has_more_dimensions = output.dims.size() > input_rank;
-  if (has_more_dimensions) {
-    ZELK_LOG(ERROR) << "outputDims: " << output.dims.size()
-                    << "should be <= inputDims: " << input_rank;
-  }
-  if (has_more_dimensions || SumsAcrossTiles(axes_) || axes_.count() == input_rank) {
-    ShapeOffset whole(output, {});
-    whole.second.offsets.resize(output.dims.size());
-    return {whole};
-  }
-  return {axes_.OutputTile(inputs[0])};
-}
-
-bool ReduceMath::RequestInternalMemory(std::vector<Shape_V2_0>&) {
-  ZELK_LOG(DEBUG) << kName << "::RequestInternalMemory:";
-  if (!IsServed()) return false;
-  const uint64_t sums = SumsAcrossTiles(axes_) ? axes_.RemainingCount(op_info.inputs[0].shape) : 0;
-  return RequestResultMemory(sums * sizeof(int32_t), "accTemp", accumulator_handle_);
-}
-
-bool ReduceMath::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                            BatchEvents* events, const TileJob_V2_0& job) {
-  if (!IsServed(job)) return false;
-  const std::optional<ReducedTile> tile = axes_.Describe(job, kName);
-  if (!tile) return false;
-  const Buffers buffers{MappedMemory(MemoryInterface(), job.inputs[0].memhdl),
-                        MappedMemory(MemoryInterface(), job.outputs[0].memhdl),
-                        MappedMemory(MemoryInterface(), accumulator_handle_)};
-
-  const Tensor_V2_0& input = op_info.inputs[0];
-  const float multiplier = RealMultiplier(op_info, axes_);
-  const bool has_program = multiplier < 1;
-  ZELK_LOG(DEBUG) << kName << "::flag: -cl-restrict-access"
-                  << buffers.BuildCLFlags(input.type, multiplier);
-  TileLaunch launch(kName, {clinfo, waitEvents, events}, kernels_,
-                    has_program ? buffers.FindProgramFor(input.type) : DeviceProgram{},
-                    "reduce_math", Placement(buffers.source, buffers.result, buffers.accumulator));
-  ZELK_LOG(DEBUG) << kName << "::kernel "
-                  << (launch.is_new() ? "New a kernel" : "with same arg already exist");
-
-  const Rescaling rescaling =
-      has_program ? Rescaling(FirstZeroPoint(op_info.outputs[0]), multiplier) : Rescaling();
-  const uint32_t requant_offset =  // takes the zero points out of a sum
-      *axes_.ReducedCount(input.shape) * static_cast<uint32_t>(NegatedZeroPoint(input));
-  const uint16_t row = tile->input_extents[0];
-  const uint32_t index = TileIndex(job);
-  KernelArgs& args = launch.args;
-  args.AddBuffer(buffers.source, buffers.source.placed());
-  args.RequireTaken("[VLX NN] ReduceMath::GenKernels: setArg(0) fail");
-  args.AddBuffer(buffers.result, buffers.result.placed());
-  args.RequireTaken("[VLX NN] ReduceMath::GenKernels: setArg(1) fail");
-  args.AddAll(uint16_t{axes_.config()}, requant_offset, static_cast<uint8_t>(rescaling.offset),
-              ReduceMathShapeRecord(*tile), static_cast<uint16_t>(row >> 8),
-              static_cast<uint16_t>(row & 127), static_cast<uint8_t>(row >> 7 & 1));
-  args.RequireTaken("[VLX NN] ReduceMath::GenKernels: setArg(2~8) fail");
-  if (SumsAcrossTiles(axes_)) {
-    args.AddBuffer(buffers.accumulator, buffers.accumulator.placed());
-  } else {
-    args.AddOptionalBuffer(buffers.accumulator.placed());
-  }
-  args.AddAll(static_cast<uint8_t>(index != 0), static_cast<uint8_t>(index != TileCount(job) - 1));
-  args.RequireTaken("[VLX NN] ReduceMath::GenKernels: DO_ACC setArg fail");
-  args.AddAll(rescaling.multiplier, static_cast<uint8_t>(rescaling.right_shift));
-  args.RequireTaken("[VLX NN] ReduceMath::GenKernels: Requant method setArg fail");
-  return launch.Append(AllComputeUnits(clinfo.device), GetJobName("ReduceMath", job));
-}
-
-namespace {
-const ZelkOpRegistry<ReduceMath> sum(BuiltinOperator::SUM);
-const ZelkOpRegistry<ReduceMath> mean(BuiltinOperator::MEAN);
-}  // namespace
+static const ZelkOpRegistry<ReduceMath> sum(BuiltinOperator::SUM);
+static const ZelkOpRegistry<ReduceMath> mean(BuiltinOperator::MEAN);
 
 }  // namespace brivon::zelk::ops

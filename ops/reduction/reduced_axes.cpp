@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <limits>
-#include <span>
+#include <vector>
 
 #include "framework/description.h"
 #include "framework/extents.h"
@@ -13,18 +13,16 @@ namespace {
 constexpr uint32_t kLargestExtent = std::numeric_limits<uint16_t>::max();
 
 // None unless input 1 is a constant that holds them all.
-std::span<const int32_t> ListedAxes(const ZelkOpInfo_V2_0& info) {
-  if (info.inputs.size() < 2) return {};
-  const Tensor_V2_0& list = info.inputs[1];
-  const std::optional<uint32_t> count = BoundedElementCount(list.shape.dims);
-  const auto* axes = count ? ConstantValues<int32_t>(list, *count) : nullptr;
-  return axes == nullptr ? std::span<const int32_t>() : std::span(axes, *count);
+std::vector<int32_t> ListedAxes(const ZelkOpInfo_V2_0& info) {
+  const std::optional<uint32_t> count = BoundedElementCount(info.inputs[1].shape.dims);
+  return count ? ConstantValues<int32_t>(info.inputs[1], *count).value_or(std::vector<int32_t>())
+               : std::vector<int32_t>();
 }
 
 }  // namespace
 
 bool HasAxes(SupportCheck& check, const ZelkOpInfo_V2_0& info, int32_t largest) {
-  const std::span<const int32_t> axes = ListedAxes(info);
+  const std::vector<int32_t> axes = ListedAxes(info);
   const auto rank = static_cast<int32_t>(info.inputs[0].shape.dims.size());
   return check.Require(!axes.empty(), "Input 1 is no constant list of axes") &&
          std::all_of(axes.begin(), axes.end(),

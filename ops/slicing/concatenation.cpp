@@ -62,8 +62,7 @@ bool HasSupportedOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   }
   const ActivationFunctionType activation = options->mFusedActivationFunction;
   if (activation == ActivationFunctionType::NONE) return true;
-  ZELK_LOG(DEBUG) << "[VLX NN] Concatenation::IsSupported: Do not support "
-                  << static_cast<int32_t>(activation);
+  check.log({{"Do not support ", static_cast<int32_t>(activation)}});
   return check.RefuseQuietly("[VLX NN] Concatenation::IsSupported: Do not support ActivationType");
 }
 
@@ -123,8 +122,23 @@ class Concatenation : public PieceOperator {
   }
 
  private:
+  void Prepare() override { axis_ = static_cast<size_t>(AxisOf(op_info)); }
+
+  // A host may leave the others to another tile.
+  size_t InputCount() const override { return 1; }
+
   bool Generate(const Tile& tile) override {
-    return Join(tile, static_cast<uint32_t>(AxisOf(op_info)), "Concat");
+    const std::vector<TileTensorInfo_V2_0>& pieces = tile.job.inputs;
+    if (!FitTogether(tile, tile.job.outputs[0], pieces)) return false;
+    tile.log("", {{"CalcOutputShape, OutputShape=", [&] { return CalcOutputShape(pieces); }}});
+    return Join(tile, "Concat");
+  }
+
+  // Of the pieces together.
+  Shape_V2_0 CalcOutputShape(const std::vector<TileTensorInfo_V2_0>& pieces) const {
+    Shape_V2_0 shape = pieces[0].shape;
+    shape.dims[axis_] = static_cast<uint32_t>(SizeOf(pieces));
+    return shape;
   }
 };
 

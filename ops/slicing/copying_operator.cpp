@@ -8,21 +8,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// Whether each piece can move in one copy and the whole has room for all of them.
-bool FitTogether(const TileTensorInfo_V2_0& whole, const std::vector<TileTensorInfo_V2_0>& pieces,
-                 uint32_t axis) {
-  const size_t rank = whole.shape.dims.size();
-  if (axis >= rank) return false;
-  uint64_t size = 0;
-  for (const TileTensorInfo_V2_0& piece : pieces) {
-    if (piece.shape.dims.size() != rank || !IsRectangle(piece.pitch, whole.pitch, piece.shape)) {
-      return false;
-    }
-    size += piece.shape.dims[axis];
-  }
-  return size <= whole.pitch.dims[axis];
-}
-
 // One end of a copy.
 struct CopyEnd {
   const TileTensorInfo_V2_0& operand;
@@ -41,15 +26,28 @@ bool CopyingOperator::HandOver(const cl::BatchEventVLX& copied, const LaunchTarg
   return true;
 }
 
+bool PieceOperator::FitTogether(const Tile& tile, const TileTensorInfo_V2_0& whole,
+                                const std::vector<TileTensorInfo_V2_0>& pieces) const {
+  const size_t rank = whole.shape.dims.size();
+  const auto is_rectangle = [&](const TileTensorInfo_V2_0& piece) {
+    return piece.shape.dims.size() == rank && IsRectangle(piece.pitch, whole.pitch, piece.shape);
+  };
+  if (axis_ < rank && std::all_of(pieces.begin(), pieces.end(), is_rectangle) &&
+      SizeOf(pieces) <= whole.pitch.dims[axis_]) {
+    return true;
+  }
+  return tile.Refuse("no rectangle copies along axis ", axis_, " serve the tile");
+}
+
+uint64_t PieceOperator::SizeOf(const std::vector<TileTensorInfo_V2_0>& pieces) const {
+  uint64_t size = 0;
+  for (const TileTensorInfo_V2_0& piece : pieces) size += piece.shape.dims[axis_];
+  return size;
+}
+
 bool PieceOperator::CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whole,
                                const std::vector<TileTensorInfo_V2_0>& pieces, bool joins,
-                               uint32_t axis, const char* job_name) {
-  const uint32_t element_size = ElementSize(op_info.inputs[0].type);
-  if (element_size == 0 || !FitTogether(whole, pieces, axis)) {
-    return tile.Refuse("no rectangle copies along axis ", static_cast<int32_t>(axis),
-                       " serve the tile");
-  }
-
+                               const char* job_name) {
   BatchEvents waits;
   if (tile.target.wait_events != nullptr) waits = *tile.target.wait_events;
   const MappedMemory whole_memory = tile.Map(whole);
@@ -63,10 +61,10 @@ bool PieceOperator::CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whol
     cl::BatchEventVLX copied;
     CopyRectWithPitch(tile.target.clinfo.batch, from.memory, to.memory, waits, copied,
                       from.operand.shape, from.offset, from.operand.pitch, to.operand.shape,
-                      to.offset, to.operand.pitch, piece.shape, element_size, NextJobName(job_name),
-                      false);
+                      to.offset, to.operand.pitch, piece.shape, ElementSize(op_info.inputs[0].type),
+                      NextJobName(job_name), false);
     if (!HandOver(copied, tile.target)) return false;
-    position.offsets[axis] += piece.shape.dims[axis];
+    position.offsets[axis_] += piece.shape.dims[axis_];
   }
   return true;
 }

@@ -37,17 +37,24 @@ class PieceOperator : public CopyingOperator {
   using CopyingOperator::CopyingOperator;
 
  protected:
-  bool Join(const Tile& tile, uint32_t axis, const char* job_name) {
-    return CopyPieces(tile, tile.job.outputs[0], tile.job.inputs, true, axis, job_name);
+  // Whether each piece can move in one copy and the whole has room for all of them. An ERROR line
+  // says if not.
+  bool FitTogether(const Tile& tile, const TileTensorInfo_V2_0& whole,
+                   const std::vector<TileTensorInfo_V2_0>& pieces) const;
+  uint64_t SizeOf(const std::vector<TileTensorInfo_V2_0>& pieces) const;  // along the axis
+
+  bool Join(const Tile& tile, const char* job_name) {
+    return CopyPieces(tile, tile.job.outputs[0], tile.job.inputs, true, job_name);
   }
-  bool Cut(const Tile& tile, uint32_t axis, const char* job_name) {
-    return CopyPieces(tile, tile.job.inputs[0], tile.job.outputs, false, axis, job_name);
+  bool Cut(const Tile& tile, const char* job_name) {
+    return CopyPieces(tile, tile.job.inputs[0], tile.job.outputs, false, job_name);
   }
+
+  size_t axis_ = 0;
 
  private:
   bool CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whole,
-                  const std::vector<TileTensorInfo_V2_0>& pieces, bool joins, uint32_t axis,
-                  const char* job_name);
+                  const std::vector<TileTensorInfo_V2_0>& pieces, bool joins, const char* job_name);
 };
 
 // Whether an operator that only moves data may turn one into the other. The output may have more

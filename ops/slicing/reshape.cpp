@@ -39,6 +39,15 @@ std::vector<Run> SpacingOf(const TileTensorInfo_V2_0& operand) {
   return runs;
 }
 
+// Whether the tile lies in the memory of its whole tensor, which has no gaps.
+bool HoldsWhole(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
+                const Tensor_V2_0& tensor) {
+  const std::vector<uint32_t>&pitch = operand.pitch.dims, &shape = tensor.shape.dims;
+  const auto inner = static_cast<std::ptrdiff_t>(std::min(pitch.size() - 1, shape.size()));
+  return std::equal(pitch.end() - inner, pitch.end(), shape.end() - inner) &&
+         memory.object().mem_size >= ElementCount(tensor.shape) * ElementSize(tensor.type);
+}
+
 }  // namespace
 
 class Reshape : public CopyingOperator {
@@ -63,16 +72,17 @@ class Reshape : public CopyingOperator {
   }
 
   bool Generate(const Tile& tile) override {
-    ZELK_LOG(DEBUG) << "Reshape::GenKernels: tilejob=" << tile.job;
+    tile.log("Reshape::GenKernels: ", {{"tilejob=", tile.job}});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-    const bool are_dense = IsDense(input) && IsDense(output);
-    if (!are_dense && SpacingOf(input) != SpacingOf(output)) {
-      return tile.Refuse("padding keeps the tile from moving in one piece");
-    }
-
     const MappedMemory source = tile.Map(input), destination = tile.Map(output);
+    const bool moves_in_one = (IsDense(input) && IsDense(output)) ||
+                              (HoldsWhole(source, input, op_info.inputs[0]) &&
+                               HoldsWhole(destination, output, op_info.outputs[0])) ||
+                              SpacingOf(input) == SpacingOf(output);
+    if (!moves_in_one) return tile.Refuse("padding keeps the tile from moving in one piece");
+
     const uint64_t size = std::min(source.object().mem_size, destination.object().mem_size);
-    ZELK_LOG(DEBUG) << "Reshape copy mem_size=" << size;
+    tile.log("Reshape copy ", {{"mem_size=", size}});
     cl::BatchEventVLX copied;
     const int32_t status =
         AddCopyBufferVLX(tile.target.clinfo.batch, source.object(), destination.object(),

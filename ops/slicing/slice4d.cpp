@@ -1,55 +1,75 @@
 // A box of a tensor, given by its begin and its size along each dimension.
 #include <cstdint>
-#include <utility>
 
 #include "framework/description.h"
-#include "framework/old_launch.h"
+#include "framework/extents.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] Slice4D";
-constexpr SliceKind kKind = {kName,
-                             "Slice4D",
-                             {ZELK_PROGRAM(slice4D_8bit_bin), ZELK_PROGRAM(slice4D_16bit_bin),
-                              ZELK_PROGRAM(slice4D_32bit_bin)},
-                             "dim_",
-                             nullptr};
 constexpr int32_t kToTheEnd = -1;  // as a size
 
 }  // namespace
 
 class Slice4D : public SliceOperator {
  public:
-  Slice4D(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : SliceOperator(info, std::move(delegate), kKind) {}
+  using SliceOperator::SliceOperator;
+  static constexpr char kName[] = "[VLX NN] Slice4D";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-};
-
-bool Slice4D::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!HasSliceTensors(check, info, kKind, {"begin", "size"})) return false;
-  const std::vector<uint32_t>& shape = info.inputs[0].shape.dims;
-  const auto* begins = ConstantValues<int32_t>(info.inputs[1], shape.size());
-  const auto* sizes = ConstantValues<int32_t>(info.inputs[2], shape.size());
-  for (size_t i = 0; i < shape.size(); ++i) {
-    const int64_t begin = begins[i], size = sizes[i], whole = static_cast<int32_t>(shape[i]);
-    if (!check.RequireQuietly(begin <= whole, kName,
-                              "::IsSupported: begin can't be bigger than shape") ||
-        !check.RequireQuietly(begin >= 0, kName, "::IsSupported: begin can't be negative") ||
-        !check.RequireQuietly(size >= kToTheEnd, kName,
-                              "::IsSupported: size can't be less than -1") ||
-        !check.RequireQuietly(size == kToTheEnd || begin + size <= whole, kName,
-                              "::IsSupported: begin+size can't be bigger than shape")) {
-      return false;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!HasSliceTensors(check, info, {"begin", "size"})) return false;
+    const std::vector<uint32_t>& shape = info.inputs[0].shape.dims;
+    check.log({{"shape[<i>] = ", shape}});
+    const auto begins = *ConstantValues<int32_t>(info.inputs[1], shape.size());
+    const auto sizes = *ConstantValues<int32_t>(info.inputs[2], shape.size());
+    for (size_t i = 0; i < shape.size(); ++i) {
+      const int64_t begin = begins[i], size = sizes[i], whole = static_cast<int32_t>(shape[i]);
+      if (!check.RequireQuietly(begin <= whole, kName,
+                                "::IsSupported: begin can't be bigger than shape") ||
+          !check.RequireQuietly(begin >= 0, kName, "::IsSupported: begin can't be negative") ||
+          !check.RequireQuietly(size >= kToTheEnd, kName,
+                                "::IsSupported: size can't be less than -1") ||
+          !check.RequireQuietly(size == kToTheEnd || begin + size <= whole, kName,
+                                "::IsSupported: begin+size can't be bigger than shape")) {
+        return false;
+      }
     }
+    check.log({"return true!!"});
+    return true;
   }
-  return true;
-}
+
+ private:
+  void Prepare() override { log("<name>::Initialize : ", {"start", "end"}); }
+
+  // The kernel writes as much as the constants say, whatever the shape of the output.
+  Shape_V2_0 Written() const {
+    Shape_V2_0 written = op_info.inputs[0].shape;
+    const auto begins = *ConstantValues<int32_t>(op_info.inputs[1], written.dims.size());
+    const auto sizes = *ConstantValues<int32_t>(op_info.inputs[2], written.dims.size());
+    for (size_t i = 0; i < sizes.size(); ++i) {
+      written.dims[i] = sizes[i] == kToTheEnd ? written.dims[i] - begins[i] : sizes[i];
+    }
+    return written;
+  }
+
+  bool Generate(const Tile& tile) override {
+    const Tensor_V2_0& data = op_info.inputs[0];
+    const Shape_V2_0& room = tile.job.outputs[0].pitch;
+    tile.log({{"opinfo=", op_info},
+              {"rank = ", data.shape.dims.size()},
+              {"Extend dim to 4D"},
+              {"dim[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }}});
+    if (ElementCount(room) < ElementCount(Written())) {
+      return tile.Refuse("an output of ", room.DebugStr(), " has no room for a slice of ",
+                         Written().DebugStr());
+    }
+    ArgumentList shape;
+    shape.Add({"dim_0", "dim_1", "dim_2", "dim_3"}, FourEntries(data.shape.dims, 1));
+    return LaunchSlice(tile, "slice4D_", "Slice4D", {"begin", "size"}, shape);
+  }
+};
 
 static const ZelkOpRegistry<Slice4D> registry(BuiltinOperator::SLICE);
 

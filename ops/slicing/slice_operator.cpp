@@ -1,10 +1,9 @@
 #include "ops/slicing/slice_operator.h"
 
-#include <utility>
+#include <string>
 
 #include "framework/description.h"
 #include "framework/extents.h"
-#include "framework/old_launch.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -14,6 +13,14 @@ constexpr TypeSet kDataTypes{TensorDataType::Int8,    TensorDataType::Int16,
                              TensorDataType::UInt16,  TensorDataType::UInt32,
                              TensorDataType::Float16, TensorDataType::Float32};
 constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
+
+constexpr KernelWords kWords{
+    .argument = nullptr,
+    .created = "<name>::GenKernels: CreateKernelWithBinary with <program>",
+    .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
+    .launched = "<name>::GenKernels: addNDRangeKernelVLX",
+    .refused_buffer = "FATAL: <name>::<group>: setArg(<index>) fail, err: ",
+    .refused_value = "FATAL: <name>::<group>: setArg(<index>) fail, err: "};
 
 // Whether the tile's storage has room for the whole tensor and holds it without gaps. It doesn't
 // matter which part of it the tile is.
@@ -30,8 +37,8 @@ bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
 
 }  // namespace
 
-bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info, const SliceKind& kind,
-                     std::initializer_list<const char*> constants) {
+bool SliceOperator::HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info,
+                                    std::initializer_list<const char*> constants) {
   const size_t count = 1 + constants.size();
   const auto each_constant = [count](const auto& rule) {
     for (size_t i = 1; i < count; ++i) {
@@ -49,75 +56,51 @@ bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info, const Sli
     return false;
   }
   const size_t rank = info.inputs[0].shape.dims.size();
-  ZELK_LOG(DEBUG) << kind.log_name << "::IsSupported: rank = " << rank;
+  check.log({{"rank = ", rank}});
   return each_constant([&](size_t i) {
-    const char* name = constants.begin()[i - 1];
-    const auto* values = ConstantValues<int32_t>(info.inputs[i], rank);
-    if (values == nullptr) {
-      return check.Refuse(kind.log_name, "::IsSupported: ", name, " is no constant with ", rank,
-                          " values");
+    const std::string constant = constants.begin()[i - 1];
+    const auto values = ConstantValues<int32_t>(info.inputs[i], rank);
+    if (!values) {
+      return check.Refuse(check.log.Complete("<name>::IsSupported: "), constant,
+                          " is no constant with ", rank, " values");
     }
-    for (size_t d = 0; d < rank; ++d) {
-      ZELK_LOG(DEBUG) << kind.log_name << "::IsSupported: " << name << "[" << d
-                      << "] = " << values[d];
-    }
+    check.log({{(constant + "[<i>] = ").c_str(), *values}});
     return true;
   });
 }
 
-SliceOperator::SliceOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
-                             const SliceKind& kind)
-    : ZelkOpBase(info, std::move(delegate)), kind_(kind) {}
-
-bool SliceOperator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                               BatchEvents* events, const TileJob_V2_0& job) {
-  const char* const name = kind_.log_name;
-  if (!HasOperands(op_info, 1, 1, name) || !HasOperandCount(job, 3, 1, name) ||
-      !HasExtents(job.inputs[0], name) || !HasExtents(job.outputs[0], name)) {
-    return false;
-  }
+bool SliceOperator::LaunchSlice(const Tile& tile, const char* programs, const char* job_name,
+                                const char* const (&constants)[2], const ArgumentList& shapes) {
+  const std::vector<TileTensorInfo_V2_0>& inputs = tile.job.inputs;
+  const TileTensorInfo_V2_0& output = tile.job.outputs[0];
   const Tensor_V2_0& data = op_info.inputs[0];
-  if (!kDataTypes.Has(data.type)) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel for data type "
-                    << static_cast<int32_t>(data.type);
-    return false;
+  if (!HoldsWhole(inputs[0], data) || !HoldsWhole(output, op_info.outputs[0])) {
+    return tile.Refuse("the kernel needs whole tensors without padding");
   }
-  if (!HoldsWhole(job.inputs[0], data) || !HoldsWhole(job.outputs[0], op_info.outputs[0])) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: the kernel needs whole tensors without padding";
-    return false;
-  }
+  const MappedMemory source = tile.Map(inputs[0]), first = tile.Map(inputs[1]),
+                     second = tile.Map(inputs[2]), destination = tile.Map(output);
+  ArgumentList arguments;
+  arguments.BeginGroup("Execution");
+  arguments.Add({{"input", source.placed()},
+                 {constants[0], first.placed()},
+                 {constants[1], second.placed()}});
+  arguments.BeginGroup("GenKernels");  // as logs have it
+  arguments.Add({"output", destination.placed()});
+  arguments.BeginGroup("Execution");
+  arguments.Add({"rank", static_cast<int32_t>(data.shape.dims.size())});
+  for (const Argument& size : std::span<const Argument>(shapes)) arguments.Add(size);
 
-  const DeviceProgram& program = kind_.programs[ElementSize(data.type) / 2];
-  TileLaunch launch(name, {clinfo, waitEvents, events}, program, "kernel_entry");
-  ZELK_LOG(DEBUG) << name << "::GenKernels: CreateKernelWithBinary with " << program.name;
-  const auto require_last = [&] {
-    const int index = launch.args.next_index() - 1;
-    const char* const method = index == 3 ? "::GenKernels" : "::Execution";  // as logs have it
-    if (const int status = launch.args.TakeStatus()) {
-      ZELK_LOG(FATAL) << name << method << ": setArg(" << index << ") fail, err: " << status;
-    }
-  };
-  const MappedMemory operands[] = {MappedMemory(MemoryInterface(), job.inputs[0].memhdl),
-                                   MappedMemory(MemoryInterface(), job.inputs[1].memhdl),
-                                   MappedMemory(MemoryInterface(), job.inputs[2].memhdl),
-                                   MappedMemory(MemoryInterface(), job.outputs[0].memhdl)};
-  for (const MappedMemory& operand : operands) {
-    launch.args.AddBuffer(operand, operand.placed());
-    require_last();
+  const char* const sizes[] = {"8bit_bin", "16bit_bin", "32bit_bin"};
+  if (!tile.Launch({.program = {programs, sizes[ElementSize(data.type) / 2]},
+                    .kernel = "kernel_entry",
+                    .arguments = arguments,
+                    .work = OneWorkGroup(tile.device()),
+                    .name = job_name + tile.JobName(""),
+                    .words = &kWords})) {
+    return false;
   }
-  launch.args.Add(static_cast<int32_t>(data.shape.dims.size()));
-  require_last();
-  const auto add_shape = [&](const char* shape_name, const Tensor_V2_0& tensor) {
-    for (int d = 0; const uint32_t size : FourEntries(tensor.shape.dims, 1)) {
-      ZELK_LOG(DEBUG) << name << "::GenKernels: setArg(" << launch.args.next_index() << ") "
-                      << shape_name << d++ << " = " << size;
-      launch.args.Add(size);
-      require_last();
-    }
-  };
-  add_shape(kind_.input_shape, data);
-  if (kind_.output_shape != nullptr) add_shape(kind_.output_shape, op_info.outputs[0]);
-  return launch.Append(OneWorkGroup(clinfo.device), kind_.job_name + GetJobName("", job));
+  tile.log({"push into events"});
+  return true;
 }
 
 }  // namespace brivon::zelk::ops

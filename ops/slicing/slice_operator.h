@@ -4,35 +4,25 @@
 
 #include <initializer_list>
 
-#include "framework/kernel_cache.h"
-#include "framework/support_check.h"
-#include "zelk/op_base.h"
+#include "framework/argument.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
-struct SliceKind {
-  const char* log_name;
-  const char* job_name;
-  DeviceProgram programs[3];  // for elements of one, two and four bytes
-  const char* input_shape;    // what the log calls these arguments
-  const char* output_shape;   // null where the programs don't take it
-};
-
-class SliceOperator : public ZelkOpBase {
- public:
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
-
+class SliceOperator : public Operator {
  protected:
-  SliceOperator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const SliceKind& kind);
+  using Operator::Operator;
 
- private:
-  const SliceKind& kind_;
+  // Input 0 is the data. Each other input is a constant of that name, with one value for each
+  // dimension of the data.
+  static bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info,
+                              std::initializer_list<const char*> constants);
+
+  size_t InputCount() const override { return 3; }  // all that any of the programs take
+
+  // Has the program for the size of an element read the data and two constants.
+  bool LaunchSlice(const Tile& tile, const char* programs, const char* job_name,
+                   const char* const (&constants)[2], const ArgumentList& shapes);
 };
-
-// Input 0 is the data. Each other input is a constant of that name, with one value for each
-// dimension of the data.
-bool HasSliceTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info, const SliceKind& kind,
-                     std::initializer_list<const char*> constants);
 
 }  // namespace brivon::zelk::ops

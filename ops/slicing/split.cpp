@@ -1,5 +1,6 @@
 // Cuts a tensor along an axis into pieces of the same type and quantisation, so copies suffice.
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "framework/description.h"
@@ -64,8 +65,8 @@ class Split : public PieceOperator {
       return false;
     }
     const std::vector<uint32_t>& whole = info.inputs[0].shape.dims;
-    const auto* axis = ConstantValues<uint32_t>(info.inputs[1], 1);
-    if (!check.Require(axis != nullptr, "Input 1 is no constant axis") ||
+    const std::optional<uint32_t> axis = ConstantValue<uint32_t>(info.inputs[1]);
+    if (!check.Require(axis.has_value(), "Input 1 is no constant axis") ||
         !check.Require(*axis < whole.size(), "axis(", static_cast<int32_t>(*axis),
                        ") is not between ", 0, " and ", static_cast<int32_t>(whole.size()) - 1)) {
       return false;
@@ -92,11 +93,14 @@ class Split : public PieceOperator {
   }
 
  private:
-  void Prepare() override { fusion_info.io_to_l1 = false; }
+  void Prepare() override {
+    fusion_info.io_to_l1 = false;
+    axis_ = *ConstantValues<uint32_t>(op_info.inputs[1], 1);
+  }
   size_t InputCount() const override { return 1; }  // the axis is known
 
   bool Generate(const Tile& tile) override {
-    return Cut(tile, *ConstantValues<uint32_t>(op_info.inputs[1], 1), "Split");
+    return FitTogether(tile, tile.job.inputs[0], tile.job.outputs) && Cut(tile, "Split");
   }
 };
 

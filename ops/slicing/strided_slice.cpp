@@ -1,44 +1,54 @@
 // Every stride-th element of a tensor between a begin and an end along each dimension.
 #include <algorithm>
-#include <utility>
 
 #include "framework/description.h"
-#include "framework/old_launch.h"
+#include "framework/extents.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 
 namespace brivon::zelk::ops {
-namespace {
-
-constexpr char kName[] = "[VLX NN] StridedSlice";
-constexpr SliceKind kKind = {
-    kName,
-    "StridedSlice",
-    {ZELK_PROGRAM(stridedslice_8bit_bin), ZELK_PROGRAM(stridedslice_16bit_bin),
-     ZELK_PROGRAM(stridedslice_32bit_bin)},
-    "input_shape_",
-    "output_shape_"};
-
-}  // namespace
 
 class StridedSlice : public SliceOperator {
  public:
-  StridedSlice(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
-      : SliceOperator(info, std::move(delegate), kKind) {}
+  using SliceOperator::SliceOperator;
+  static constexpr char kName[] = "[VLX NN] StridedSlice";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!HasSliceTensors(check, info, {"begin", "end", "stride"})) return false;
+    const size_t rank = info.inputs[0].shape.dims.size();
+    const auto strides = *ConstantValues<int32_t>(info.inputs[3], rank);
+    if (!check.OutputRank(0, rank, rank) ||
+        !check.Require(std::ranges::find(strides, 0) == strides.end(), kName,
+                       "::IsSupported: stride can't be 0")) {
+      return false;
+    }
+    check.log({"return true!!"});
+    return true;
+  }
+
+ private:
+  bool Generate(const Tile& tile) override {
+    const Tensor_V2_0 &data = op_info.inputs[0], &slice = op_info.outputs[0];
+    const auto values = [&](size_t input) {
+      return [this, input] {
+        return *ConstantValues<int32_t>(op_info.inputs[input], op_info.inputs[0].shape.dims.size());
+      };
+    };
+    tile.log({{"opinfo=", op_info},
+              {"tilejob=", tile.job},
+              {"Extend input_shape to 4D"},
+              {"input_shape[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }},
+              {"begin[<i>] = ", values(1)},
+              {"end[<i>] = ", values(2)},
+              {"stride[<i>] = ", values(3)}});
+    ArgumentList shapes;
+    shapes.Add({"input_shape_0", "input_shape_1", "input_shape_2", "input_shape_3"},
+               FourEntries(data.shape.dims, 1));
+    shapes.Add({"output_shape_0", "output_shape_1", "output_shape_2", "output_shape_3"},
+               FourEntries(slice.shape.dims, 1));
+    return LaunchSlice(tile, "stridedslice_", "StridedSlice", {"begin", "end"}, shapes);
+  }
 };
-
-bool StridedSlice::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!HasSliceTensors(check, info, kKind, {"begin", "end", "stride"})) return false;
-  const size_t rank = info.inputs[0].shape.dims.size();
-  const auto* strides = ConstantValues<int32_t>(info.inputs[3], rank);
-  return check.OutputRank(0, rank, rank) &&
-         check.Require(std::find(strides, strides + rank, 0) == strides + rank, kName,
-                       "::IsSupported: stride can't be 0");
-}
 
 static const ZelkOpRegistry<StridedSlice> registry(BuiltinOperator::STRIDED_SLICE);
 

@@ -40,27 +40,22 @@ std::string CrossSelectOption(const std::string& operand, TensorDataType type) {
          element.substr(0, element[0] == 'u' ? 2 : 1);
 }
 
-const char* ProgramWord(const MappedMemory& memory) {
-  constexpr const char* kWords[] = {"none", "l1", "l2", "dram"};
-  return kWords[memory.kind() < std::size(kWords) ? memory.kind() : 0];
-}
-
 // One word for operands that share a memory, otherwise a word for each, as in "l1_l1_dram". Most
 // mixtures have no program, and none has one that reads constants outside L1.
 std::string PlacementWords(const MappedTile& tile) {
   const auto is_shared = [&](const MappedMemory& memory) {
     return memory.kind() == tile.inputs[0].kind();
   };
-  std::string words = ProgramWord(tile.inputs[0]);
+  std::string words = tile.inputs[0].place();
   if (!std::all_of(tile.inputs.begin(), tile.inputs.end(), is_shared) ||
       !std::all_of(tile.outputs.begin(), tile.outputs.end(), is_shared)) {
     for (size_t i = 1; i < tile.inputs.size(); ++i) {
-      words.append("_") += ProgramWord(tile.inputs[i]);
+      words.append("_") += tile.inputs[i].place();
     }
-    for (const MappedMemory& output : tile.outputs) words.append("_") += ProgramWord(output);
+    for (const MappedMemory& output : tile.outputs) words.append("_") += output.place();
   }
   for (const MappedMemory& constant : tile.constants) {
-    if (!constant.InL1()) words.append("_constant_in_") += ProgramWord(constant);
+    if (!constant.InL1()) words.append("_constant_in_") += constant.place();
   }
   return words;
 }

@@ -1,0 +1,18 @@
+// What the operators here need of a host. An ERROR line in the operator's name says if it isn't so.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <vector>
+
+#include "zelk/records.h"
+
+namespace brivon::zelk::ops {
+
+// Whether no two neighbours of input 0 or output 0 lie farther apart than the stride.
+bool HasShortStrides(const TileJob_V2_0& job, const char* name,
+                     uint64_t largest_stride = std::numeric_limits<uint32_t>::max());
+// Whether the host named a tile of input 0.
+bool HasInputTile(const std::vector<ShapeOffset>& inputs, const char* name);
+
+}  // namespace brivon::zelk::ops
