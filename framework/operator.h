@@ -83,7 +83,7 @@ class Operator : public ZelkOpBase {
       : Operator(info, std::move(delegate), kind, kind.log_name) {}
 
   // For operators that go by another name in DEBUG lines.
-  static constexpr const char* kLogName = nullptr;
+  static constexpr const char* kLogName = "";
 
   void Initialize() final;
   FusionInfo_V2_0& GetFusionInfo() final;
@@ -140,8 +140,8 @@ class Operator : public ZelkOpBase {
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
                MemoryType type = kL1Memory, bool lasts_across_layers = true);
-  // A constant that the host hands to every tile behind the inputs of the description. False when it
-  // has no room for it: then no tile is generated that reads it.
+  // A constant that the host hands to every tile behind the inputs of the description. False when
+  // it has no room for it: then no tile is generated that reads it.
   bool AddConstant(const char* constant_name, const void* contents, size_t size);
 
  private:

@@ -2,7 +2,6 @@
 // entries while the library loads; afterwards the list is only read.
 #pragma once
 
-#include <concepts>
 #include <new>
 #include <string>
 #include <string_view>
@@ -60,18 +59,10 @@ class ZelkOpRegistry {
   }
 
   static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    if constexpr (kHasFrame) {
-      return kKind.IsSupported(info, reason);
-    } else {
-      return Op::IsSupported(info, reason);
-    }
+    return kKind.IsSupported(info, reason);
   }
   static bool IsActivationSupported(ActivationFunctionType activation) {
-    if constexpr (kHasFrame) {
-      return kKind.IsActivationSupported(activation);
-    } else {
-      return Op::IsActivationSupported(activation);
-    }
+    return kKind.IsActivationSupported(activation);
   }
 
   static OperatorHandle ZelkOpCreator(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
@@ -79,29 +70,16 @@ class ZelkOpRegistry {
     ZELK_LOG(DEBUG) << "[OP_INTERFACE][Create OP] opcode=" << info.opcode;
     void* memory = AllocateOperator(allocator, sizeof(Op), info.opcode);
     if (memory == nullptr) return {nullptr, ZelkOpBase::Destroy};
-    if constexpr (kHasFrame) {
-      return {::new (memory) Op(info, std::move(delegate), kKind), ZelkOpBase::Destroy};
-    } else {
-      return {::new (memory) Op(info, std::move(delegate)), ZelkOpBase::Destroy};
-    }
+    return {::new (memory) Op(info, std::move(delegate), kKind), ZelkOpBase::Destroy};
   }
 
  private:
   static constexpr const char* FirstOf(const char* name, const char* otherwise) {
-    return name == nullptr ? otherwise : name;
+    return *name == '\0' ? otherwise : name;
   }
 
-  // To go, with both branches above, once every operator stands on the frame.
-  static constexpr bool kHasFrame = std::derived_from<Op, Operator>;
-
-  static constexpr OperatorKind kKind = [] {
-    if constexpr (kHasFrame) {
-      return OperatorKind{Op::kName, FirstOf(Op::kLogName, Op::kName), Op::IsSupported,
-                          Op::IsActivationSupported, Op::IsDynamicShapeSupported};
-    } else {
-      return OperatorKind{};
-    }
-  }();
+  static constexpr OperatorKind kKind{Op::kName, FirstOf(Op::kLogName, Op::kName), Op::IsSupported,
+                                      Op::IsActivationSupported, Op::IsDynamicShapeSupported};
 };
 
 }  // namespace brivon::zelk::ops

@@ -142,13 +142,6 @@ bool SupportCheck::BroadcastRule() {
                  "Input shape does not follow the rule of brroadcast!");
 }
 
-bool HasQuantisation(const ZelkOpInfo_V2_0& info, std::string_view name) {
-  std::string reason;
-  if (SupportCheck(info, reason).EightBitOperandsAreQuantised()) return true;
-  ZELK_LOG(ERROR) << name << "::GenKernels: " << reason;
-  return false;
-}
-
 bool SupportCheck::Rank(const char* side, const Tensor_V2_0& tensor, size_t lowest,
                         size_t highest) {
   const size_t rank = tensor.shape.dims.size();

@@ -108,8 +108,4 @@ class SupportCheck {
   std::string& reason_;
 };
 
-// For kernels that compute with 8-bit operands: whether each has a scale and a zero point. An ERROR
-// line in the operator's name says which has none.
-bool HasQuantisation(const ZelkOpInfo_V2_0& info, std::string_view name);
-
 }  // namespace brivon::zelk::ops

@@ -213,6 +213,98 @@ TEST(BatchMatMulTest, OnePieceIsOneLaunch) {
   }
 }
 
+TEST(BatchMatMulTest, LogOfATile) {
+  MatMulHost host(2, 40, 16);
+  host.Plan();
+  KeptLog log(1);
+  host.GenerateWhole();
+  EXPECT_EQ(log.Take(),
+            "DEBUG: [VLX NN] BatchMatMul::GenKernels: [0/1]\n"
+            "DEBUG: BatchMatMul::GenKernels!\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[0].shape = [ 2 40 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[0].offset = [ 0 0 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[1].shape = [ 40 16 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[1].offset = [ 0 0 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.outputs[0].shape = [ 2 16 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::tilejob.outputs[0].offset = [ 0 0 ]\n"
+            "DEBUG: [VLX NN] BatchMatMul::flag: -DSRCX_ADDR_SPACE=__fast_global"
+            " -DSRCY_ADDR_SPACE=__fast_global -DDST_ADDR_SPACE=__fast_global"
+            " -DACC_ADDR_SPACE=__global -DSRCX_ADJ_ADDR_SPACE=__global"
+            " -DSRCY_ADJ_ADDR_SPACE=__fast_global -DDATA_TYPE=char"
+            " -DSRCX_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DSRCY_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DSRCX_ADJ_UNI_PTR_T=uni_global_char_ptr_t"
+            " -DSRCY_ADJ_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DSRCY_ADJ_UNI_I_PTR_T=uni_fast_global_int_ptr_t"
+            " -DDST_UNI_PTR_T=uni_fast_global_char_ptr_t -DACC_UNI_I_PTR_T=uni_global_int_ptr_t"
+            " -DTMP_TYPE=int -DTMP_UNI_PTR_T=uni_global_int_ptr_t"
+            " -DSRCX_UNI_I_PTR_T=uni_fast_global_int_ptr_t"
+            " -DSRCY_UNI_S_PTR_T=uni_fast_global_short_ptr_t"
+            " -DDST_UNI_S_PTR_T=uni_fast_global_short_ptr_t"
+            " -DTMP_UNI_S_PTR_T=uni_global_short_ptr_t -DDST_TYPE=char -cl-restrict-access \n"
+            "DEBUG: [VLX NN] BatchMatMul::Host No Tile\n"
+            "DEBUG: tile index = [0 0 0 0]\n"
+            "DEBUG: flagPingPong = 0, X offset = [0 0 0 0]\n"
+            "DEBUG: <[DMA_JOB]==================CopySrcX_0==================>\n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: targetShape4D = [1, 1, 8, 64 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: dstOffset = [0, 0, 0, 0 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: cpySize = [1, 1, 2, 40 ] \n"
+            "DEBUG: <[SUB DMA_JOB]----------------CopySrcX_0_padZero_Right---------------->\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionA = [24 2 1 1]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originA = [40 0 0 0]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.row_pitch = 64\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.slice_pitch = 512\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.cube_pitch = 512\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeA = 48\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionB = [64 6 1 1]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originB = [0 2 0 0]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.row_pitch = 64\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.slice_pitch = 512\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.cube_pitch = 512\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeB = 384\n"
+            "DEBUG: flagPingPong = 0, Y offset = [0 0 0 0]\n"
+            "DEBUG: <[DMA_JOB]==================CopySrcY_0==================>\n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: targetShape4D = [1, 1, 64, 16 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: dstOffset = [0, 0, 0, 0 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferIn: cpySize = [1, 1, 40, 16 ] \n"
+            "DEBUG: <[SUB DMA_JOB]----------------CopySrcY_0_padZero_Right---------------->\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionA = [0 40 1 1]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originA = [16 0 0 0]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.row_pitch = 16\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.slice_pitch = 1024\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.cube_pitch = 1024\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeA = 0\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: Skip region A due to size 0.\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionB = [16 24 1 1]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originB = [0 40 0 0]\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.row_pitch = 16\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.slice_pitch = 1024\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.cube_pitch = 1024\n"
+            "DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeB = 384\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: n=40\n"
+            "DEBUG: ::SetKernelArg: mInputZeroPtX = 128\n"
+            "DEBUG: ::SetKernelArg: mInputZeroPtY = 3\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: InputX zero_point=128\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: InputY zero_point=3\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: Output zero_point=-2\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: FxiupZeroTerm=15360\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: QuantizedScale=1073741824\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: Output shift=1\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: adj_x =0\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: adj_y =0\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: firstTileForAcc =1\n"
+            "DEBUG: [VLX NN] BatchMatMul::SetkernelArg: lastTileForAcc =1\n"
+            "DEBUG: [VLX NN] BatchMatMul::kernel New a kernel\n"
+            "DEBUG: flagPingPong = 0, Dst offset = [0 0 0 0]\n"
+            "DEBUG: <[DMA_JOB]--------------------CopyDst_0------------------------------->\n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferOut: dstOffset = [0, 0, 0, 0 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferOut: cpySize = [1, 1, 2, 16 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferOut: targetShape4D = [1, 1, 8, 16 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTileShape4D(DRAM) = [1, 1, 2, 16 ] \n"
+            "DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTilePitch4D(DRAM) = [1, 1, 2, 16 ] \n"
+            "DEBUG: Enqueue Kernel end\n");
+}
+
 TEST(BatchMatMulTest, SumsInPartsLeaveOnce) {
   MatMulHost host(8, 15332, 8);
   host.Plan();
@@ -309,7 +401,7 @@ TEST(BatchMatMulTest, NothingRunsWithoutSelectTables) {
     KeptLog log(4);
     EXPECT_EQ(host.GenerateWhole(), "refused");
     EXPECT_EQ(log.Take(), std::string("ERROR: ") + kPrefix +
-                              "GenKernels: the host gave no room for the select tables\n");
+                              "GenKernels: the host gave no memory for SelectTableX\n");
   }
 }
 

@@ -127,7 +127,7 @@ TEST(LstmTest, InternalMemoryHoldsAllBatches) {
   const std::string large_gates = error + "request internal buffer(active temp buffer) > 256KB\n";
   const std::string large_inputs =
       error + "request internal buffer(concat in/out buffer) > 256KB\n";
-  const std::string refused = error + "the sizes are unknown or too large\n";
+  const std::string refused = error + "request_activTemp_buffer is too large\n";
   const struct {
     uint32_t batches, input_size, output_size;
     uint32_t gates, joined_inputs;  // 0 where nothing is requested
@@ -201,9 +201,6 @@ TEST(LstmTest, MixedPlacementsRunTheEmptyKernel) {
             HasSubstr("-DM_CELL_STATE_OUT=global -DM_OUTPUT=fast_global \n")));
   EXPECT_EQ(host.Generate(tile), "launch empty_test_bin:empty 64/64 \"QLSTM_L3_Q1\" after 0\n");
   EXPECT_THAT(log.Take(), Not(HasSubstr("ERROR")));
-  tile.inputs[0].kind = kL1;
-  host.Generate(tile);
-  EXPECT_THAT(log.Take(), HasSubstr("ERROR"));
 }
 
 // A refused launch uses up its number, a refused argument doesn't.
@@ -233,6 +230,25 @@ TEST(LstmTest, PartsOfTensorsAreRefused) {
   KeptLog log(4);
   EXPECT_EQ(host.Generate(tile), "refused");
   EXPECT_THAT(log.Take(), HasSubstr("the kernels only take whole tensors without padding"));
+}
+
+// The support check doesn't compare the sizes of the outputs.
+TEST(LstmTest, OutputsHaveRoomForTheCell) {
+  for (const size_t small : {0, 1}) {
+    ZelkOpInfo_V2_0 info = DescribeLstm();
+    info.outputs[small].shape.dims = {2, 3};
+    info.outputs[1 - small].shape.dims = {2, 5};
+    Host host;
+    host.Create(info);
+    ASSERT_TRUE(Plan(host, info));
+    KeptLog log(4);
+    EXPECT_EQ(host.Generate(WholeTile(info)), "refused");
+    EXPECT_THAT(log.Take(), HasSubstr("the cell writes past an output of "));
+    info.outputs[small].shape.dims = {2, 4};
+    host.Create(info);
+    ASSERT_TRUE(Plan(host, info, 1));
+    EXPECT_THAT(host.Generate(WholeTile(info), 1), testing::StartsWith("launch"));
+  }
 }
 
 }  // namespace

@@ -4,27 +4,22 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <optional>
+#include <string>
 #include <utility>
 
 #include "framework/description.h"
 #include "framework/extents.h"
-#include "framework/old_launch.h"
-#include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/support_check.h"
-#include "ops/matrix/batch_matmul_copies.h"
 #include "ops/matrix/batch_matmul_launches.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] BatchMatMul";
 constexpr TypeSet kTypes(TensorDataType::Int8);
-constexpr MemoryType kBufferMemory = 4, kOutputMemory = 1;
+constexpr MemoryType kBufferMemory = 4;
 
 // The kernel rearranges its operands in blocks of 8 x 8 bytes. A table says which byte of a block
 // comes next.
@@ -44,6 +39,11 @@ constexpr SelectTable kRowsOfTransposedY =
     MakeTable([](int half, int j) { return j / 4 * 8 + half * 4 + j % 4; });
 
 RecordExtents ExtentsOf(const Shape_V2_0& shape) { return FourEntries(shape.dims, 1); }
+
+MatMulLayout LayoutOf(const ZelkOpInfo_V2_0& info) {
+  const auto& options = *OptionsOf<BatchMatMulOptions>(info);
+  return {options.mAdj_x, options.mAdj_y};
+}
 
 // Nothing for operands that make no product, or whose size isn't known.
 std::optional<MatMulExtents> ProductOf(const RecordExtents& x, const RecordExtents& y,
@@ -81,283 +81,165 @@ bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
                        "Output 0 scale is too small for those of the inputs");
 }
 
-// The answer for a tile that can't be generated.
-bool Refuse(const std::string& why) {
-  ZELK_LOG(ERROR) << kName << "::GenKernels: " << why;
-  return false;
-}
-
-struct MatMulOperands {
-  MatrixOperand x, y;
-  MappedMemory table_x, table_y;
-  MatrixOperand output;
-
-  MatMulOperands(HostMemoryInterface* memory, const TileJob_V2_0& job)
-      : x{MappedMemory(memory, job.inputs[0].memhdl), TileExtents(job.inputs[0])},
-        y{MappedMemory(memory, job.inputs[1].memhdl), TileExtents(job.inputs[1])},
-        table_x(memory, job.inputs[2].memhdl),
-        table_y(memory, job.inputs[3].memhdl),
-        output{MappedMemory(memory, job.outputs[0].memhdl), TileExtents(job.outputs[0])} {}
-
-  bool HaveMemory() const {
-    const auto all = {&x.memory, &y.memory, &table_x, &table_y, &output.memory};
-    return std::all_of(all.begin(), all.end(),
-                       [](const MappedMemory* memory) { return memory->kind() != kNoMemory; });
-  }
-};
-
-void LogTile(const TileJob_V2_0& job) {
-  const auto log = [](const char* operand, const TileTensorInfo_V2_0& info) {
-    ZELK_LOG(DEBUG) << kName << "::tilejob." << operand << ".shape = " << info.shape;
-    ZELK_LOG(DEBUG) << kName << "::tilejob." << operand << ".offset = " << info.offset;
-  };
-  log("inputs[0]", job.inputs[0]);
-  log("inputs[1]", job.inputs[1]);
-  log("outputs[0]", job.outputs[0]);
-}
-
-void Add(BatchEvents& events, const BatchEvents& more) {
-  events.insert(events.end(), more.begin(), more.end());
-}
-
 }  // namespace
 
-class BatchMatMul : public ZelkOpBase {
+class BatchMatMul : public Operator {
  public:
-  using ZelkOpBase::ZelkOpBase;
+  using Operator::Operator;
+  static constexpr char kName[] = "[VLX NN] BatchMatMul";
 
-  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason);
-  void Initialize() override;
-  FusionInfo_V2_0& GetFusionInfo() override;
-  TileInfo_V2_0& GetTileInfo() override;
-  bool RequestInternalMemory(std::vector<Shape_V2_0>& shapes) override;
-  bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents, BatchEvents* events,
-                  const TileJob_V2_0& job) override;
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0, 2, 4) &&
+          check.OutputRank(0, 2, 4) && check.InputType(0, kTypes) && check.InputType(1, kTypes) &&
+          check.OutputType(0, kTypes) && check.InputDimensions(0) && check.InputDimensions(1) &&
+          check.OutputDimensions(0))) {
+      return false;
+    }
+    const Shape_V2_0 &x_shape = info.inputs[0].shape, &y_shape = info.inputs[1].shape;
+    const Shape_V2_0& output_shape = info.outputs[0].shape;
+    if (!(check.Require(x_shape.dims.size() == y_shape.dims.size(),
+                        "Input 0 rank is not equal to Input 1 rank") &&
+          check.Require(x_shape.dims.size() == output_shape.dims.size(),
+                        "Input 0 rank is not equal to Output rank") &&
+          check.RequireQuietly(OptionsOf<BatchMatMulOptions>(info) != nullptr, kName,
+                               "::IsSupported: BatchMatMul option does not exist."))) {
+      return false;
+    }
+    const MatMulLayout layout = LayoutOf(info);
+    const RecordExtents x = ExtentsOf(x_shape), y = ExtentsOf(y_shape),
+                        output = ExtentsOf(output_shape);
+    const MatMulExtents product = layout.Product(x, y);
+    return check.RequireQuietly(x[0] == y[0] && x[1] == y[1], kName,
+                                "::IsSupported: Invalid input batch.") &&
+           check.RequireQuietly(x[0] == output[0] && x[1] == output[1], kName,
+                                "::IsSupported: Invalid output batch.") &&
+           check.RequireQuietly(layout.Y(product) == y, kName,
+                                "::IsSupported: Invalid input shape.") &&
+           check.RequireQuietly(layout.Output(product) == output, kName,
+                                "::IsSupported: Invalid output shape.") &&
+           check.EightBitOperandsAreQuantised() && FitsArguments(check, info);
+  }
 
  private:
-  bool AddSelectTables();
-  // Appends the copies and launches of all pieces.
-  bool Multiply(const LaunchTarget& target, const MatMulOperands& operands,
-                const MatMulExtents& whole, const MatMulMemory& memory,
-                const MatMulLauncher& launcher) const;
+  void Prepare() override {
+    fusion_info.type = kNoFusion;
+    layout_ = LayoutOf(op_info);
+    const auto zero_point = [](const Tensor_V2_0& tensor) {
+      return static_cast<int16_t>(FirstZeroPoint(tensor));
+    };
+    quantisation_ = {.zero_point_x = zero_point(op_info.inputs[0]),
+                     .zero_point_y = zero_point(op_info.inputs[1]),
+                     .zero_point_output = zero_point(op_info.outputs[0])};
+    int exponent = 0;
+    HalideCommon::QuantizeMultiplier(RealMultiplier(op_info), &quantisation_.multiplier, &exponent);
+    quantisation_.right_shift = static_cast<int8_t>(-exponent);
+    const RecordExtents x = ExtentsOf(op_info.inputs[0].shape);
+    log({{"real_multiplier = ", RealMultiplier(op_info)},
+         {"exponent = ", exponent},
+         {"outputShift = ", quantisation_.right_shift},
+         {"inElementSize = ", 1},
+         {"outElementSize = ", 1},
+         {"batch = ", x[0] * x[1]}});
+    if (AddConstant("SelectTableX", &kTransposed, sizeof(SelectTable)) &&
+        AddConstant("SelectTableY", layout_.adj_y ? &kRowsOfTransposedY : &kRowsOfY,
+                    sizeof(SelectTable))) {
+      log({{"Add ConstTensor 1 with size ", sizeof(SelectTable)},
+           {"Add ConstTensor 2 with size ", sizeof(SelectTable)}});
+    }
+  }
 
-  std::string refusal_ = "the operator wasn't initialised";  // why no tile can be generated
+  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+
+  bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
+    plan_ = {};
+    buffers_ = {};
+    std::optional<MatMulExtents> product;
+    if (inputs.size() >= 2) {
+      product = ProductOf(ExtentsOf(inputs[0]), ExtentsOf(inputs[1]), layout_);
+    }
+    if (!product) {
+      ZELK_LOG(ERROR) << kName << "::RequestInternalMemory: the inputs make no product";
+      return false;
+    }
+    plan_ = PlanMatMul(*product, layout_.adj_x);
+    LogPlan();
+
+    const auto reserve = [this](RequestedBuffer& buffer, const std::string& name, int64_t size,
+                                MemoryType type = kBufferMemory) {
+      buffer.size = static_cast<uint64_t>(size);
+      return Reserve(buffer.handle, name, buffer.size, type);
+    };
+    for (uint32_t i = 0; i < plan_.buffer_sets; ++i) {
+      const std::string number = std::to_string(i);
+      auto& set = buffers_.sets[i];
+      if (!reserve(set.x, "SrcX_" + number, plan_.x) ||
+          !reserve(set.x_adjusted, "SrcX_adj" + number, plan_.x_adjusted) ||
+          !reserve(set.y, "SrcY_" + number, plan_.y) ||
+          !reserve(set.y_adjusted, "SrcY_adj" + number, plan_.y) ||
+          !reserve(set.output, "Dst_" + number, plan_.output, kL1Memory)) {
+        return false;
+      }
+    }
+    return reserve(buffers_.accumulator, "accTmp", plan_.accumulator) &&
+           reserve(buffers_.fixup_x, "fixupTmpX", plan_.fixup_x) &&
+           reserve(buffers_.fixup_y, "fixupTmpY", plan_.fixup_y) &&
+           reserve(buffers_.table_x, "SelectTableX", sizeof(SelectTable)) &&
+           reserve(buffers_.table_y, "SelectTableY", sizeof(SelectTable));
+  }
+
+  void LogPlan() const {
+    constexpr char kStart[] = "<opname>::<method>: ";
+    const auto log_extents = [&](const char* const(&names)[6], const MatMulExtents& part) {
+      const RecordExtents x = layout_.X(part), y = layout_.Y(part), output = layout_.Output(part);
+      log(kStart, {{names[0], x[2]},
+                   {names[1], x[3]},
+                   {names[2], y[2]},
+                   {names[3], y[3]},
+                   {names[4], output[2]},
+                   {names[5], output[3]}});
+    };
+    log_extents({"r_x_align = ", "c_x_align = ", "r_y_align = ", "c_y_align = ", "r_o_align = ",
+                 "c_o_align = "},
+                plan_.whole);
+    log(kStart, {{"basicTileSizeX = ", plan_.block.m * plan_.block.k},
+                 {"basicTileSizeY = ", plan_.block.k * plan_.block.n}});
+    log({plan_.note});
+    if (plan_.multiple > 0) log(kStart, {{"multiple = ", plan_.multiple}});
+    log_extents(
+        {"tile_r_x = ", "tile_c_x = ", "tile_r_y = ", "tile_c_y = ", "tile_r_o = ", "tile_c_o = "},
+        plan_.piece);
+  }
+
+  bool Generate(const Tile& tile) override {
+    const auto &inputs = tile.job.inputs, &outputs = tile.job.outputs;
+    tile.log("", {"BatchMatMul::GenKernels!"});
+    tile.log("<name>::tilejob.", {{"inputs[0].shape = ", inputs[0].shape},
+                                  {"inputs[0].offset = ", inputs[0].offset},
+                                  {"inputs[1].shape = ", inputs[1].shape},
+                                  {"inputs[1].offset = ", inputs[1].offset},
+                                  {"outputs[0].shape = ", outputs[0].shape},
+                                  {"outputs[0].offset = ", outputs[0].offset}});
+    const MatMulOperands operands(tile);
+    if (!operands.HaveMemory()) return tile.Refuse("an operand has no memory");
+    const auto product = ProductOf(operands.x.extents.shape, operands.y.extents.shape, layout_);
+    if (!product || layout_.Output(*product) != operands.output.extents.shape) {
+      return tile.Refuse("the operands make no product");
+    }
+    if (plan_.buffer_sets == 0) return tile.Refuse("no internal memory was requested");
+    if (product->k > plan_.piece.k && plan_.accumulator == 0) {
+      return tile.Refuse("the tile is larger than its internal memory was planned for");
+    }
+
+    const MatMulMemory memory(tile, buffers_);
+    tile.log("<name>::", {{"flag:", [&] { return memory.BuildCLFlags(layout_.adj_x); }}});
+    return MatMulTile{tile, operands, *product, plan_, layout_, quantisation_, memory}.Multiply();
+  }
+
   MatMulLayout layout_;
   MatMulQuantisation quantisation_;
   MatMulPlan plan_;
   MatMulBuffers<RequestedBuffer> buffers_;
-  OldKernelCache kernels_;
 };
-
-bool BatchMatMul::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  reason.clear();
-  ZELK_LOG(DEBUG) << kName << "::IsSupported: opinfo=" << info;
-  SupportCheck check(info, reason);
-  if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0, 2, 4) &&
-        check.OutputRank(0, 2, 4) && check.InputType(0, kTypes) && check.InputType(1, kTypes) &&
-        check.OutputType(0, kTypes) && check.InputDimensions(0) && check.InputDimensions(1) &&
-        check.OutputDimensions(0))) {
-    return false;
-  }
-  const Shape_V2_0 &x_shape = info.inputs[0].shape, &y_shape = info.inputs[1].shape;
-  const Shape_V2_0& output_shape = info.outputs[0].shape;
-  const auto* options = OptionsOf<BatchMatMulOptions>(info);
-  if (!(check.Require(x_shape.dims.size() == y_shape.dims.size(),
-                      "Input 0 rank is not equal to Input 1 rank") &&
-        check.Require(x_shape.dims.size() == output_shape.dims.size(),
-                      "Input 0 rank is not equal to Output rank") &&
-        check.RequireQuietly(options != nullptr, kName,
-                             "::IsSupported: BatchMatMul option does not exist."))) {
-    return false;
-  }
-  const MatMulLayout layout{options->mAdj_x, options->mAdj_y};
-  const RecordExtents x = ExtentsOf(x_shape), y = ExtentsOf(y_shape),
-                      output = ExtentsOf(output_shape);
-  const MatMulExtents product = layout.Product(x, y);
-  return check.RequireQuietly(x[0] == y[0] && x[1] == y[1], kName,
-                              "::IsSupported: Invalid input batch.") &&
-         check.RequireQuietly(x[0] == output[0] && x[1] == output[1], kName,
-                              "::IsSupported: Invalid output batch.") &&
-         check.RequireQuietly(layout.Y(product) == y, kName,
-                              "::IsSupported: Invalid input shape.") &&
-         check.RequireQuietly(layout.Output(product) == output, kName,
-                              "::IsSupported: Invalid output shape.") &&
-         check.EightBitOperandsAreQuantised() && FitsArguments(check, info);
-}
-
-void BatchMatMul::Initialize() {
-  ZELK_LOG(DEBUG) << kName << "::Initialize: opinfo=" << op_info;
-  if (!IsSupported(op_info, refusal_)) return;
-  const auto* options = OptionsOf<BatchMatMulOptions>(op_info);
-  layout_ = {options->mAdj_x, options->mAdj_y};
-
-  int exponent = 0;
-  HalideCommon::QuantizeMultiplier(RealMultiplier(op_info), &quantisation_.multiplier, &exponent);
-  quantisation_.right_shift = static_cast<int8_t>(-exponent);
-  ZELK_LOG(DEBUG) << kName << "::Initialize: real_multiplier = " << RealMultiplier(op_info);
-  ZELK_LOG(DEBUG) << kName << "::Initialize: exponent = " << exponent;
-  const auto zero_point = [](const Tensor_V2_0& tensor) {
-    return static_cast<int16_t>(FirstZeroPoint(tensor));
-  };
-  quantisation_.zero_point_x = zero_point(op_info.inputs[0]);
-  quantisation_.zero_point_y = zero_point(op_info.inputs[1]);
-  quantisation_.zero_point_output = zero_point(op_info.outputs[0]);
-
-  if (!AddSelectTables()) {
-    ZELK_LOG(INFO) << kName << "::Initialize: Got nullptr from AddProprietaryConstTensor().";
-    refusal_ = "the host gave no room for the select tables";
-  }
-}
-
-// The host hands them out again as inputs 2 and 3 of every tile.
-bool BatchMatMul::AddSelectTables() {
-  const auto add = [&](const char* name) {
-    HostMemoryInterface* memory = MemoryInterface();
-    return memory == nullptr ? nullptr
-                             : memory->AddProprietaryConstTensor(mem_delegate->layer_id,
-                                                                 sizeof(SelectTable), name);
-  };
-  void* table_x = add("SelectTableX");
-  void* table_y = add("SelectTableY");
-  if (table_x == nullptr || table_y == nullptr) return false;
-  std::memcpy(table_x, &kTransposed, sizeof(SelectTable));
-  std::memcpy(table_y, layout_.adj_y ? &kRowsOfTransposedY : &kRowsOfY, sizeof(SelectTable));
-  return true;
-}
-
-FusionInfo_V2_0& BatchMatMul::GetFusionInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetFusionInfo";
-  fusion_info.type = kNoFusion;
-  return fusion_info;
-}
-
-TileInfo_V2_0& BatchMatMul::GetTileInfo() {
-  ZELK_LOG(DEBUG) << kName << "::GetTileInfo";
-  tile_info.type = kPlainTiles;
-  return tile_info;
-}
-
-bool BatchMatMul::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
-  plan_ = {};
-  buffers_ = {};
-  std::optional<MatMulExtents> product;
-  if (shapes.size() >= 2) product = ProductOf(ExtentsOf(shapes[0]), ExtentsOf(shapes[1]), layout_);
-  if (!product) {
-    ZELK_LOG(ERROR) << kName << "::RequestInternalMemory: the inputs make no product";
-    return false;
-  }
-  plan_ = PlanMatMul(*product, layout_.adj_x);
-  ZELK_LOG(DEBUG) << kName << "::RequestInternalMemory: " << plan_.note;
-
-  const auto request = [&](const std::string& name, int64_t size, MemoryType type) {
-    return RequestedBuffer{RequestMemory(static_cast<int>(size), type, 0, true, name), size};
-  };
-  for (uint32_t i = 0; i < plan_.buffer_sets; ++i) {
-    const std::string number = std::to_string(i);
-    auto& set = buffers_.sets[i];
-    set.x = request("SrcX_" + number, plan_.x, kBufferMemory);
-    set.x_adjusted = request("SrcX_adj" + number, plan_.x_adjusted, kBufferMemory);
-    set.y = request("SrcY_" + number, plan_.y, kBufferMemory);
-    set.y_adjusted = request("SrcY_adj" + number, plan_.y, kBufferMemory);
-    set.output = request("Dst_" + number, plan_.output, kOutputMemory);
-  }
-  buffers_.accumulator = request("accTmp", plan_.accumulator, kBufferMemory);
-  buffers_.fixup_x = request("fixupTmpX", plan_.fixup_x, kBufferMemory);
-  buffers_.fixup_y = request("fixupTmpY", plan_.fixup_y, kBufferMemory);
-  buffers_.table_x = request("SelectTableX", sizeof(SelectTable), kBufferMemory);
-  buffers_.table_y = request("SelectTableY", sizeof(SelectTable), kBufferMemory);
-  return true;
-}
-
-bool BatchMatMul::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
-                             BatchEvents* events, const TileJob_V2_0& job) {
-  ZELK_LOG(DEBUG) << "BatchMatMul::GenKernels!";
-  if (!refusal_.empty()) return Refuse(refusal_);
-  if (!HasOperandCount(job, 4, 1, kName) || !HasExtents(job.inputs[0], kName) ||
-      !HasExtents(job.inputs[1], kName) || !HasExtents(job.outputs[0], kName)) {
-    return false;
-  }
-  if (IsLogEnabled(OPLogSeverity::DEBUG)) LogTile(job);
-  const MatMulOperands operands(MemoryInterface(), job);
-  if (!operands.HaveMemory()) return Refuse("an operand has no memory");
-  const auto product = ProductOf(operands.x.extents.shape, operands.y.extents.shape, layout_);
-  if (!product || layout_.Output(*product) != operands.output.extents.shape) {
-    return Refuse("the operands make no product");
-  }
-  if (plan_.buffer_sets == 0) return Refuse("no internal memory was requested");
-  if (product->k > plan_.piece.k && plan_.accumulator == 0) {
-    return Refuse("the tile is larger than its internal memory was planned for");
-  }
-
-  const MatMulMemory memory(MemoryInterface(), buffers_);
-  const DeviceProgram program = ChooseProgram(memory, plan_.buffer_sets);
-  ZELK_LOG(DEBUG) << kName << "::flag:" << BuildCLFlags(memory, layout_.adj_x);
-  if (!program) {
-    return TileLaunch(kName, {clinfo, waitEvents, events}, kernels_, program, kMatMulKernel,
-                      memory.placement())
-        .Append(AllComputeUnits(clinfo.device), "");
-  }
-  const MatMulLauncher launcher{clinfo, kernels_, program, memory, plan_, layout_, quantisation_};
-  return Multiply({clinfo, waitEvents, events}, operands, *product, memory, launcher);
-}
-
-bool BatchMatMul::Multiply(const LaunchTarget& target, const MatMulOperands& operands,
-                           const MatMulExtents& whole, const MatMulMemory& memory,
-                           const MatMulLauncher& launcher) const {
-  const cl::BatchVLX& batch = target.clinfo.batch;
-
-  // Only events order the commands on the device. Whatever uses a buffer waits for these:
-  struct Turn {
-    BatchEvents inputs_free;  // the host's own, then the last launch on this set of buffers
-    BatchEvents output_free;  // the last copy out of it
-  };
-  const BatchEvents before = target.wait_events ? *target.wait_events : BatchEvents{};
-  std::array<Turn, 2> turns = {Turn{before, {}}, Turn{before, {}}};
-  BatchEvents tables;
-  if (!TransferTable(batch, operands.table_x, memory.table_x, sizeof(SelectTable),
-                     turns[0].inputs_free, tables, "CopySelectTableX") ||
-      !TransferTable(batch, operands.table_y, memory.table_y, sizeof(SelectTable),
-                     turns[0].inputs_free, tables, "CopySelectTableY")) {
-    return false;
-  }
-
-  cl::BatchEventVLX last_copy;
-  MatMulExtents at;
-  size_t count = 0;
-  do {
-    const size_t i = count % plan_.buffer_sets;
-    Turn& turn = turns[i];
-    const Turn& other = turns[(count + 1) % plan_.buffer_sets];
-    const MatMulMemory::Set& buffers = memory.sets[i];
-    const std::string number = std::to_string(count++);
-
-    BatchEvents ready = std::exchange(tables, {});
-    if (!TransferIn(batch, operands.x, {buffers.x, layout_.X(plan_.piece), layout_.X(at)},
-                    turn.inputs_free, ready, "CopySrcX_" + number) ||
-        !TransferIn(batch, operands.y, {buffers.y, layout_.Y(plan_.piece), layout_.Y(at)},
-                    turn.inputs_free, ready, "CopySrcY_" + number)) {
-      return false;
-    }
-    Add(ready, other.inputs_free);  // launches share scratch memory
-    Add(ready, turn.output_free);
-    const bool is_last = at.k + plan_.piece.k >= whole.k;
-    turn.inputs_free.clear();
-    launcher.Append({i, std::min(plan_.piece.k, whole.k - at.k), at.k == 0, is_last}, ready,
-                    turn.inputs_free);
-    if (!is_last) continue;
-
-    BatchEvents written = turn.inputs_free;
-    Add(written, other.output_free);  // so that the last copy's event covers all of them
-    turn.output_free.clear();
-    if (!TransferOut(batch, {buffers.output, layout_.Output(plan_.piece), layout_.Output(at)},
-                     operands.output, written, turn.output_free, "CopyDst_" + number)) {
-      return false;
-    }
-    last_copy = turn.output_free.back();
-  } while (NextPiece(plan_, whole, at));
-  target.events->push_back(last_copy);
-  return true;
-}
 
 static const ZelkOpRegistry<BatchMatMul> registry(BuiltinOperator::BATCH_MATMUL);
 

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "framework/extents.h"
-#include "framework/mapped_memory.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
@@ -26,14 +26,25 @@ struct TSubTile {
 
 // Fills the buffer with zeros where the piece reaches beyond the operand: the kernel works on all
 // of it.
-bool TransferIn(const cl::BatchVLX& batch, const MatrixOperand& from, const TSubTile& to,
-                BatchEvents& waits, BatchEvents& events, const std::string& name);
+bool TransferIn(const Tile& tile, const MatrixOperand& from, const TSubTile& to, BatchEvents& waits,
+                BatchEvents& events, const std::string& name);
 
 // Copies what belongs to the operand and leaves the rest.
-bool TransferOut(const cl::BatchVLX& batch, const TSubTile& from, const MatrixOperand& to,
+bool TransferOut(const Tile& tile, const TSubTile& from, const MatrixOperand& to,
                  BatchEvents& waits, BatchEvents& events, const std::string& name);
 
-bool TransferTable(const cl::BatchVLX& batch, const MappedMemory& from, const MappedMemory& to,
-                   uint32_t size, BatchEvents& waits, BatchEvents& events, const std::string& name);
+// Of the 64 bytes that tell the kernel how to rearrange a block.
+bool TransferTable(const Tile& tile, const MappedMemory& from, const MappedMemory& to,
+                   BatchEvents& waits, BatchEvents& events, const std::string& name);
+
+// "1 2 3 4", for the log.
+template <class Values>
+std::string TextOfAll(const Values& values, const char* between = " ") {
+  std::string text;
+  for (const auto value : values) {
+    text.append(text.empty() ? "" : between).append(std::to_string(value));
+  }
+  return text;
+}
 
 }  // namespace brivon::zelk::ops

@@ -1,154 +1,179 @@
 #include "ops/matrix/batch_matmul_launches.h"
 
 #include <algorithm>
-#include <string_view>
-
-#include "framework/extents.h"
-#include "framework/old_launch.h"
-#include "framework/option_text.h"
+#include <array>
+#include <string>
+#include <utility>
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] BatchMatMul";
-
-// Which of X, adjusted X, Y, adjusted Y, output and accumulator lie in L1.
-const struct {
-  std::string_view in_l1;
-  DeviceProgram program;
-} kPrograms[] = {
-    {"111111", ZELK_PROGRAM(batch_matmul_i8_l1_bin)},
-    {"111110", ZELK_PROGRAM(batch_matmul_i8_native_transX_bin)},
-    {"101110", ZELK_PROGRAM(batch_matmul_i8_native_bin)},
-    {"000000", ZELK_PROGRAM(batch_matmul_i8_dram_bin)},
-};
+constexpr KernelWords kWords{
+    .argument = nullptr,
+    .created = "<name>::kernel New a kernel",
+    .reused = "<name>::kernel with same arg already exist",
+    .refused_buffer = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
+    .refused_value = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
+    .refused_launch = "FATAL: <name>::GenKernels: addNDRange failed, err: "};
 
 uint32_t InEveryByte(int16_t value) { return static_cast<uint8_t>(value) * 0x01010101u; }
 
+void Add(BatchEvents& events, const BatchEvents& more) {
+  events.insert(events.end(), more.begin(), more.end());
+}
+
 }  // namespace
 
-MatMulMemory::MatMulMemory(HostMemoryInterface* memory,
-                           const MatMulBuffers<RequestedBuffer>& requested) {
-  const auto map = [&](const RequestedBuffer& buffer) {
-    MappedMemory mapped(memory, buffer.handle);
-    if (buffer.size > 0 && mapped.kind() == kNoMemory) is_complete = false;
-    return mapped;
+MatMulOperands::MatMulOperands(const Tile& tile)
+    : x{tile.Map(tile.job.inputs[0]), TileExtents(tile.job.inputs[0])},
+      y{tile.Map(tile.job.inputs[1]), TileExtents(tile.job.inputs[1])},
+      table_x(tile.Map(tile.job.inputs[2])),
+      table_y(tile.Map(tile.job.inputs[3])),
+      output{tile.Map(tile.job.outputs[0]), TileExtents(tile.job.outputs[0])} {}
+
+bool MatMulOperands::HaveMemory() const {
+  const auto all = {&x.memory, &y.memory, &table_x, &table_y, &output.memory};
+  return std::all_of(all.begin(), all.end(),
+                     [](const MappedMemory* memory) { return memory->kind() != kNoMemory; });
+}
+
+bool MatMulTile::Multiply() const {
+  const BatchEvents before = tile.target.wait_events ? *tile.target.wait_events : BatchEvents{};
+  if (!FindProgram(program)) return Launch({}, before, *tile.target.events);
+  LogPieces();
+
+  // Only events order the commands on the device. Whatever uses a buffer waits for these:
+  struct Turn {
+    BatchEvents inputs_free;  // the host's own, then the last launch on this set of buffers
+    BatchEvents output_free;  // the last copy out of it
   };
-  for (size_t i = 0; i < sets.size(); ++i) {
-    const auto& set = requested.sets[i];
-    sets[i] = {map(set.x), map(set.x_adjusted), map(set.y), map(set.y_adjusted), map(set.output)};
+  std::array<Turn, 2> turns = {Turn{before, {}}, Turn{before, {}}};
+  BatchEvents tables;
+  if (!TransferTable(tile, operands.table_x, memory.table_x, turns[0].inputs_free, tables,
+                     "CopySelectTableX") ||
+      !TransferTable(tile, operands.table_y, memory.table_y, turns[0].inputs_free, tables,
+                     "CopySelectTableY")) {
+    return false;
   }
-  accumulator = map(requested.accumulator);
-  fixup_x = map(requested.fixup_x);
-  fixup_y = map(requested.fixup_y);
-  table_x = map(requested.table_x);
-  table_y = map(requested.table_y);
-}
 
-Placement MatMulMemory::placement() const {
-  Placement all(accumulator, fixup_x, fixup_y, table_x, table_y);
-  for (const Set& set : sets) {
-    for (const auto* buffer : {&set.x, &set.x_adjusted, &set.y, &set.y_adjusted, &set.output}) {
-      all.Add(*buffer);
+  cl::BatchEventVLX last_copy;
+  MatMulExtents at;
+  size_t count = 0;
+  do {
+    const size_t i = count % plan.buffer_sets;
+    Turn& turn = turns[i];
+    const Turn& other = turns[(count + 1) % plan.buffer_sets];
+    const std::string number = std::to_string(count++);
+    const Step step{memory.sets[i], std::min(plan.piece.k, whole.k - at.k), at.k == 0,
+                    at.k + plan.piece.k >= whole.k};
+    const auto log_offset = [&](const char* operand, const RecordExtents& offset) {
+      tile.log(
+          "flagPingPong = ",
+          {{"", [&] { return TextOf(i, ", ", operand, " offset = [", TextOfAll(offset), "]"); }}});
+    };
+
+    if (step.is_first) {
+      tile.log("tile index = ",
+               {{"", [&] { return "[" + TextOfAll(layout.Output(plan.PiecesIn(at))) + "]"; }}});
     }
-  }
-  return all;
-}
-
-DeviceProgram ChooseProgram(const MatMulMemory& memory, uint32_t buffer_sets) {
-  const auto in_l1 = [&](const MatMulMemory::Set& set) {
-    std::string text;
-    for (const auto* buffer :
-         {&set.x, &set.x_adjusted, &set.y, &set.y_adjusted, &set.output, &memory.accumulator}) {
-      text += buffer->InL1() ? '1' : '0';
+    BatchEvents ready = std::exchange(tables, {});
+    const auto transfer_in = [&](const char* name, const MatrixOperand& operand,
+                                 const TSubTile& piece) {
+      log_offset(name, piece.position);
+      return TransferIn(tile, operand, piece, turn.inputs_free, ready,
+                        std::string("CopySrc") + name + "_" + number);
+    };
+    if (!transfer_in("X", operands.x, {step.buffers.x, layout.X(plan.piece), layout.X(at)}) ||
+        !transfer_in("Y", operands.y, {step.buffers.y, layout.Y(plan.piece), layout.Y(at)})) {
+      return false;
     }
-    return text;
-  };
-  const std::string first = in_l1(memory.sets[0]);
-  const bool sets_agree = buffer_sets == 1 || in_l1(memory.sets[1]) == first;
-  const bool small_ones_in_l1 = memory.fixup_x.InL1() && memory.fixup_y.InL1() &&
-                                memory.table_x.InL1() && memory.table_y.InL1();
-  if (!memory.is_complete || !sets_agree || !small_ones_in_l1) return {};
-  const auto* found = std::find_if(std::begin(kPrograms), std::end(kPrograms),
-                                   [&](const auto& row) { return row.in_l1 == first; });
-  return found == std::end(kPrograms) ? DeviceProgram{} : found->program;
-}
+    Add(ready, other.inputs_free);  // launches share scratch memory
+    Add(ready, turn.output_free);
+    turn.inputs_free.clear();
+    if (!Launch(SetKernelArg(step), ready, turn.inputs_free)) return false;
+    if (!step.is_last) continue;
 
-std::string BuildCLFlags(const MatMulMemory& memory, bool adj_x) {
-  using enum TensorDataType;
-  const MatMulMemory::Set& set = memory.sets[0];
-  const MemoryType x = set.x.kind(), y = set.y.kind(), output = set.output.kind();
-  const MemoryType x_adjusted = set.x_adjusted.kind(), y_adjusted = set.y_adjusted.kind();
-  const MemoryType accumulator = memory.accumulator.kind();
-  std::string options;
-  const auto add = [&](const char* name, const std::string& value) {
-    options.append(" -D").append(name).append("=").append(value);
-  };
-  add("SRCX_ADDR_SPACE", AddressSpace(x));
-  add("SRCY_ADDR_SPACE", AddressSpace(y));
-  add("DST_ADDR_SPACE", AddressSpace(output));
-  add("ACC_ADDR_SPACE", AddressSpace(accumulator));
-  add("SRCX_ADJ_ADDR_SPACE", AddressSpace(x_adjusted));
-  add("SRCY_ADJ_ADDR_SPACE", AddressSpace(y_adjusted));
-  add("DATA_TYPE", TensorTypeToCLDataType(Int8));
-  add("SRCX_UNI_PTR_T", UniPointerType(x, Int8));
-  add("SRCY_UNI_PTR_T", UniPointerType(y, Int8));
-  add("SRCX_ADJ_UNI_PTR_T", UniPointerType(x_adjusted, Int8));
-  add("SRCY_ADJ_UNI_PTR_T", UniPointerType(y_adjusted, Int8));
-  add("SRCY_ADJ_UNI_I_PTR_T", UniPointerType(y_adjusted, Int32));
-  add("DST_UNI_PTR_T", UniPointerType(output, Int8));
-  add("ACC_UNI_I_PTR_T", UniPointerType(accumulator, Int32));
-  if (adj_x) options += " -DTRANSPOSE_X";
-  add("TMP_TYPE", "int");
-  add("TMP_UNI_PTR_T", UniPointerType(accumulator, Int32));
-  add("SRCX_UNI_I_PTR_T", UniPointerType(x, Int32));
-  add("SRCY_UNI_S_PTR_T", UniPointerType(y, Int16));
-  add("DST_UNI_S_PTR_T", UniPointerType(output, Int16));
-  add("TMP_UNI_S_PTR_T", UniPointerType(accumulator, Int16));
-  add("DST_TYPE", "char");
-  return options + " -cl-restrict-access ";
-}
-
-void MatMulLauncher::Append(const MatMulStep& step, const BatchEvents& waits,
-                            BatchEvents& events) const {
-  TileLaunch launch(kName, {clinfo, &waits, &events}, kernels, program, kMatMulKernel,
-                    memory.placement());
-  SetKernelArg(launch.args, step);
-  launch.Append(work, "", "[VLX NN] BatchMatMul::GenKernels: addNDRange failed");
-}
-
-void MatMulLauncher::SetKernelArg(KernelArgs& args, const MatMulStep& step) const {
-  const MatMulMemory::Set& set = memory.sets[step.buffer_set];
-  for (cl_mem buffer :
-       {set.x.placed(), set.y.placed(), set.x_adjusted.placed(), set.y_adjusted.placed(),
-        memory.table_x.placed(), memory.table_y.placed(), memory.fixup_x.placed(),
-        memory.fixup_y.placed(), set.output.placed(), memory.accumulator.placed()}) {
-    // A buffer without a size may have no memory.
-    if (const int status = args.AddOptionalBuffer(buffer)) {
-      ZELK_LOG(FATAL) << kName << "::SetKernelArg: setArg(" << args.next_index() - 1
-                      << ") fail, err: " << status;
+    BatchEvents written = turn.inputs_free;
+    Add(written, other.output_free);  // so that the last copy's event covers all of them
+    turn.output_free.clear();
+    log_offset("Dst", layout.Output(at));
+    if (!TransferOut(tile, {step.buffers.output, layout.Output(plan.piece), layout.Output(at)},
+                     operands.output, written, turn.output_free, "CopyDst_" + number)) {
+      return false;
     }
-  }
+    last_copy = turn.output_free.back();
+  } while (NextPiece(plan, whole, at));
+  tile.log("", {"Enqueue Kernel end"});
+  tile.target.events->push_back(last_copy);
+  return true;
+}
 
-  args.AddAs<uint32_t>(plan.piece.d0 * plan.piece.d1);
-  for (const RecordExtents& block :
-       {layout.X(plan.piece), layout.Y(plan.piece), layout.Output(plan.piece)}) {
-    args.AddAs<uint16_t>(block[2]);
-    args.AddAs<uint16_t>(block[3]);
-  }
-  args.RequireTaken("[VLX NN] BatchMatMul::SetKernelArg: setArg(10~16) fail");
+void MatMulTile::LogPieces() const {
+  if (plan.buffer_sets == 1) return tile.log("<name>::", {"Host No Tile"});
+  const MatMulExtents counts = plan.PiecesIn(whole);
+  tile.log("<name>::", {" Host tiling with ping-pong buffer."});
+  tile.log("<opname>::<method>: ", {{"mNumTiles4DX[<i>] = ", layout.X(counts)},
+                                    {"mNumTiles4DY[<i>] = ", layout.Y(counts)},
+                                    {"mNumTiles4DOutput[<i>] = ", layout.Output(counts)},
+                                    {"partialSumNum = ", counts.k}});
+}
 
+bool MatMulTile::Launch(const Arguments& arguments, const BatchEvents& waits,
+                        BatchEvents& events) const {
+  return tile.With(waits, events)
+      .Launch({.program = program,
+               .kernel = "batch_matmul",
+               .arguments = arguments,
+               .work = work,
+               .name = "",
+               .words = &kWords});
+}
+
+ArgumentList MatMulTile::SetKernelArg(const Step& step) const {
   const MatMulQuantisation& q = quantisation;
   const int64_t fixup_term = step.length * q.zero_point_x * q.zero_point_y;
-  args.AddAll(InEveryByte(q.zero_point_x), InEveryByte(q.zero_point_y), q.zero_point_output,
-              static_cast<int32_t>(fixup_term), q.multiplier, q.right_shift, layout.adj_x,
-              layout.adj_y, step.is_first, step.is_last);
-  args.RequireTaken("[VLX NN] BatchMatMul::SetkernelArg: setArg(17~26) fail");
-  if (!IsLogEnabled(OPLogSeverity::DEBUG)) return;
-  ZELK_LOG(DEBUG) << kName << "::SetkernelArg: n=" << step.length;
-  ZELK_LOG(DEBUG) << kName << "::SetkernelArg: FxiupZeroTerm=" << fixup_term;
-  ZELK_LOG(DEBUG) << kName << "::SetkernelArg: firstTileForAcc =" << step.is_first;
-  ZELK_LOG(DEBUG) << kName << "::SetkernelArg: lastTileForAcc =" << step.is_last;
+  tile.log("<name>::SetkernelArg: ", {{"n=", step.length}});
+  tile.log("<opname>::SetKernelArg: ",
+           {{"mInputZeroPtX = ", q.zero_point_x}, {"mInputZeroPtY = ", q.zero_point_y}});
+  tile.log("<name>::SetkernelArg: ", {{"InputX zero_point=", q.zero_point_x},
+                                      {"InputY zero_point=", q.zero_point_y},
+                                      {"Output zero_point=", q.zero_point_output},
+                                      {"FxiupZeroTerm=", fixup_term},
+                                      {"QuantizedScale=", q.multiplier},
+                                      {"Output shift=", q.right_shift},
+                                      {"adj_x =", layout.adj_x},
+                                      {"adj_y =", layout.adj_y},
+                                      {"firstTileForAcc =", step.is_first},
+                                      {"lastTileForAcc =", step.is_last}});
+
+  ArgumentList arguments;
+  arguments.BeginGroup("SetKernelArg");
+  const auto add_buffer = [&](const char* index, const MappedMemory& buffer) {
+    arguments.Add(Argument::Nullable(index, buffer.placed()));  // one without a size may be absent
+  };
+  add_buffer("0", step.buffers.x);
+  add_buffer("1", step.buffers.y);
+  add_buffer("2", step.buffers.x_adjusted);
+  add_buffer("3", step.buffers.y_adjusted);
+  add_buffer("4", memory.table_x);
+  add_buffer("5", memory.table_y);
+  add_buffer("6", memory.fixup_x);
+  add_buffer("7", memory.fixup_y);
+  add_buffer("8", step.buffers.output);
+  add_buffer("9", memory.accumulator);
+  const auto add = [&](const char* indices, auto... values) {
+    (arguments.Add(indices, values), ...);
+  };
+  add("10~16", static_cast<uint32_t>(plan.piece.d0 * plan.piece.d1));
+  for (const RecordExtents& piece :
+       {layout.X(plan.piece), layout.Y(plan.piece), layout.Output(plan.piece)}) {
+    add("10~16", static_cast<uint16_t>(piece[2]), static_cast<uint16_t>(piece[3]));
+  }
+  arguments.BeginGroup("SetkernelArg");
+  add("17~26", InEveryByte(q.zero_point_x), InEveryByte(q.zero_point_y), q.zero_point_output,
+      static_cast<int32_t>(fixup_term), q.multiplier, q.right_shift, layout.adj_x, layout.adj_y,
+      step.is_first, step.is_last);
+  return arguments;
 }
 
 }  // namespace brivon::zelk::ops

@@ -1,77 +1,56 @@
-// The kernel of a matrix product: the memory it works in, the program for where that lies, and its
-// launches.
+// How a tile of a matrix product is computed, piece by piece.
 #pragma once
 
-#include <array>
-#include <string>
+#include <string_view>
 
-#include "framework/old_launch.h"
+#include "ops/matrix/batch_matmul_copies.h"
 #include "ops/matrix/batch_matmul_layout.h"
+#include "ops/matrix/batch_matmul_memory.h"
 
 namespace brivon::zelk::ops {
-
-template <class Buffer>
-struct MatMulBuffers {
-  struct Set {  // for the pieces of one launch
-    Buffer x, x_adjusted, y, y_adjusted, output;
-  };
-  std::array<Set, 2> sets;
-  Buffer accumulator, fixup_x, fixup_y, table_x, table_y;  // for all launches
-};
-
-struct RequestedBuffer {
-  uint64_t handle = kNoMemoryHandle;
-  int64_t size = 0;
-};
-
-struct MatMulMemory : MatMulBuffers<MappedMemory> {
-  MatMulMemory(HostMemoryInterface* memory, const MatMulBuffers<RequestedBuffer>& requested);
-
-  Placement placement() const;
-
-  bool is_complete = true;  // whether each buffer with a size has memory
-};
-
-inline constexpr char kMatMulKernel[] = "batch_matmul";
-
-// None when no program serves buffers that lie like this.
-DeviceProgram ChooseProgram(const MatMulMemory& memory, uint32_t buffer_sets);
-
-// Shows in the log how the program was chosen.
-std::string BuildCLFlags(const MatMulMemory& memory, bool adj_x);
 
 struct MatMulQuantisation {
   int16_t zero_point_x = 0;
   int16_t zero_point_y = 0;
   int16_t zero_point_output = 0;
-  int32_t multiplier = 0;
+  int32_t multiplier = 0;  // from the scale of the sums to that of the output
   int8_t right_shift = 0;
 };
 
-// What a launch adds to the sums of its output piece.
-struct MatMulStep {
-  size_t buffer_set;
-  int64_t length;  // along K, without the padding
-  bool is_first;
-  bool is_last;
+struct MatMulOperands {
+  MatrixOperand x, y;
+  MappedMemory table_x, table_y;
+  MatrixOperand output;
+
+  explicit MatMulOperands(const Tile& tile);
+  bool HaveMemory() const;
 };
 
-// What the launches of a tile have in common.
-struct MatMulLauncher {
-  const OpenCLInfo_V2_0& clinfo;
-  OldKernelCache& kernels;
-  const DeviceProgram& program;
-  const MatMulMemory& memory;
+struct MatMulTile {
+  const Tile& tile;
+  const MatMulOperands& operands;
+  const MatMulExtents& whole;
   const MatMulPlan& plan;
   const MatMulLayout& layout;
   const MatMulQuantisation& quantisation;
-  WorkSize work = AllComputeUnits(clinfo.device);
+  const MatMulMemory& memory;
+  const std::string_view program = memory.Program(plan.buffer_sets);
+  const WorkSize work = AllComputeUnits(tile.device());
 
-  // A refused argument or launch ends the process.
-  void Append(const MatMulStep& step, const BatchEvents& waits, BatchEvents& events) const;
+  // Appends the copies and launches of all pieces, and gives the host the event of the last.
+  bool Multiply() const;
 
  private:
-  void SetKernelArg(KernelArgs& args, const MatMulStep& step) const;
+  struct Step {
+    const MatMulMemory::Set& buffers;
+    int64_t length;  // along K, without the padding
+    bool is_first;   // of those that add to one piece of the output
+    bool is_last;
+  };
+
+  void LogPieces() const;
+  bool Launch(const Arguments& arguments, const BatchEvents& waits, BatchEvents& events) const;
+  ArgumentList SetKernelArg(const Step& step) const;
 };
 
 }  // namespace brivon::zelk::ops

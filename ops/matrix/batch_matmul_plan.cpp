@@ -9,16 +9,27 @@ constexpr int64_t kBudget = 366592;    // bytes of L1 memory for one operator
 constexpr int64_t kTables = 2 * 64;    // those that tell the kernel how to rearrange blocks
 constexpr int64_t kScratchFactor = 4;  // scratch memory is larger than the budget counts it
 
-constexpr int64_t AlignUp(int64_t value, int64_t step) { return (value + step - 1) / step * step; }
+constexpr int64_t PartsOf(int64_t value, int64_t part) { return (value + part - 1) / part; }
+constexpr int64_t AlignUp(int64_t value, int64_t step) { return PartsOf(value, step) * step; }
 
 }  // namespace
 
+MatMulExtents MatMulPlan::PiecesIn(const MatMulExtents& extents) const {
+  return {PartsOf(extents.d0, piece.d0), PartsOf(extents.d1, piece.d1), PartsOf(extents.m, piece.m),
+          PartsOf(extents.k, piece.k), PartsOf(extents.n, piece.n)};
+}
+
 MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
+  // Kernels work on whole blocks.
+  const MatMulExtents block{1, 1, adj_x ? 16 : 8, AlignUp(whole.k, 32), 16};
+  const int64_t m = AlignUp(whole.m, block.m), k = block.k, n = AlignUp(whole.n, block.n);
   const int64_t copies_of_x = adj_x ? 2 : 1;
   const auto cut = [&](const char* note, uint32_t buffer_sets, const MatMulExtents& piece) {
     const int64_t slices = piece.d0 * piece.d1, x = slices * piece.m * piece.k;
     return MatMulPlan{.note = note,
                       .buffer_sets = buffer_sets,
+                      .whole = {whole.d0, whole.d1, m, k, n},
+                      .block = block,
                       .piece = piece,
                       .x = x,
                       .x_adjusted = adj_x ? x : 0,
@@ -28,10 +39,6 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
                       .fixup_y = kScratchFactor * slices * AlignUp(4 * piece.n, 128)};
   };
 
-  // Kernels work on whole blocks.
-  const int64_t m = AlignUp(whole.m, adj_x ? 16 : 8);
-  const int64_t k = AlignUp(whole.k, 32);
-  const int64_t n = AlignUp(whole.n, 16);
   const int64_t slice = copies_of_x * m * k + 2 * k * n + m * n;
   const int64_t fixups = 4 * m + AlignUp(4 * n, 128);
   if (whole.d0 * whole.d1 <= (kBudget - kTables - 1) / (slice + fixups)) {
@@ -54,6 +61,7 @@ MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x) {
     int64_t multiple = 1;
     while (need(multiple + 1) <= kBudget) ++multiple;
     MatMulPlan plan = cut("one or multiple row/cols.", 2, {1, 1, 8 * multiple, k, 16 * multiple});
+    plan.multiple = multiple;
     plan.fixup_y = kScratchFactor * AlignUp(32 * multiple, 128);
     return plan;
   }

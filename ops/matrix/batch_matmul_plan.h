@@ -18,6 +18,9 @@ struct MatMulExtents {
 struct MatMulPlan {
   const char* note = "";     // for the log
   uint32_t buffer_sets = 0;  // that pieces take in turn: one for a product that isn't cut
+  MatMulExtents whole;       // in whole blocks, as kernels work on it
+  MatMulExtents block;       // the smallest piece that has all of K
+  int64_t multiple = 0;      // of 8 rows and 16 columns, where pieces are cut like that
   MatMulExtents piece;
   // What to request, in bytes. The kernel rearranges every piece of Y, and those of X if they are
   // stored transposed, so that these need a second buffer.
@@ -28,6 +31,9 @@ struct MatMulPlan {
   int64_t accumulator = 0;  // only where K is cut
   int64_t fixup_x = 0;
   int64_t fixup_y = 0;
+
+  // How many pieces it takes to reach this far.
+  MatMulExtents PiecesIn(const MatMulExtents& extents) const;
 };
 
 MatMulPlan PlanMatMul(const MatMulExtents& whole, bool adj_x);

@@ -1,3 +1,0 @@
-#pragma once
-
-#include "framework/old_launch.h"
