@@ -41,6 +41,15 @@ TEST(AddSubTest, SupportedDescriptions) {
   const Tensor_V2_0 bare = of_type(Type::UInt8, {8, 3});
   Tensor_V2_0 scale_only = a;
   scale_only.quant_params.zero_point.clear();
+  const auto of_several = [](std::vector<float> scales, std::vector<int32_t> zero_points) {
+    Tensor_V2_0 tensor = Int8({8, 3});
+    tensor.quant_params.scale = std::move(scales);
+    tensor.quant_params.zero_point = std::move(zero_points);
+    return tensor;
+  };
+  const Tensor_V2_0 scales = of_several({0.5f, 0.25f, 1}, {0, 0, 0});
+  const Tensor_V2_0 zero_points = of_several({0.5f, 0.25f, 1}, {0, 1, 0});
+  const std::string several = "Not support per channel quant";
   const Tensor_V2_0 f32 = of_type(Type::Float32, {8, 3}), f16 = of_type(Type::Float16, {8, 3});
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {8, 3}, 0.5f, 0);
 
@@ -73,6 +82,11 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kSub, {Int8({8, 3}, 0.0f), Int8({8, 3}, 0.0f)}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
       {kAdd, {u8, bare}, {u8}, "Input 1 has no scale or no zero point"},
       {kSub, {a, a}, {scale_only}, "Output 0 has no scale or no zero point"},
+      {kAdd, {a, scales}, {a}, several},
+      {kSub, {scales, scales}, {a}, several},
+      {kAdd, {scales, scales}, {scales}, ""},
+      {kSub, {zero_points, zero_points}, {zero_points}, several},
+      {kAdd, {a, Int8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);

@@ -68,6 +68,10 @@ TEST_P(ComparisonTest, Support) {
        "Not support per channel quant"},
       {Compare(floats({8}, 0.5), floats({8}, 0.25), Bools({8})),
        "Only support int8/ uint8 requant"},
+      {Compare(MakeTensor(Type::Int8, {8}, -0.5, 0), MakeTensor(Type::Int8, {8}, -0.5, 0),
+               Bools({8})),
+       "Input 0 scale(-0.5) is negative"},
+      {Compare(floats({8}, -0.5), floats({8}, -0.5), Bools({8})), ""},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
