@@ -84,17 +84,22 @@ class InstanceNorm : public Operator {
       return tile.Refuse("no kernel reads rows of ", row, " channels and writes rows of ",
                          result.pitch.dims[3]);
     }
+    // A kernel takes the whole of each row, and can't tell that it enters one in the middle.
+    if (image.offset.offsets[3] != 0 || result.offset.offsets[3] != 0) {
+      return tile.Refuse("no kernel begins inside of a row: at ", image.offset, " into ",
+                         result.offset);
+    }
 
     const TensorDataType type = op_info.inputs[0].type;
     const uint32_t element_size = ElementSize(type);
     const MappedMemory input = tile.MapAtOffset(image, type);
     const MappedMemory output = tile.MapAtOffset(result, type);
-    // Gamma and beta have a value for each channel or one for all. A host may also hand over the
-    // one of a tile's only channel.
+    // Of gamma and beta, a host hands over all values or those of the tile.
     const auto map_values = [&](size_t i) {
-      const bool is_single = op_info.inputs[i].shape.dims[0] == 1;
-      const uint64_t first = is_single ? 0 : channel_offset_;
-      return tile.Map(tile.job.inputs[i].memhdl, first * element_size);
+      const TileTensorInfo_V2_0& values = tile.job.inputs[i];
+      const bool has_others = values.shape.dims[0] > image.shape.dims[3];
+      const uint64_t first = values.offset.offsets[0] + (has_others ? channel_offset_ : 0);
+      return tile.Map(values.memhdl, first * element_size);
     };
     const MappedMemory gamma = map_values(1), beta = map_values(2);
     const auto is_scalar = [&](size_t i) {
