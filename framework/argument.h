@@ -91,6 +91,11 @@ class Argument {
   std::string Value() const {  // of a number
     return print_(bytes_);
   }
+  // "height_size = 8" or "_input is a buffer"
+  friend std::ostream& operator<<(std::ostream& out, const Argument& argument) {
+    return out << argument.name_
+               << (argument.is_number() ? " = " + argument.Value() : " is a buffer");
+  }
 
  private:
   friend class ArgumentList;

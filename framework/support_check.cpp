@@ -96,6 +96,7 @@ bool SupportCheck::EightBitOperandsAreQuantised() {
 bool SupportCheck::NoScaleIsNegative() {
   const auto none_is_negative = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
     for (size_t i = 0; i < operands.size(); ++i) {
+      if (!kQuantised8Bit.Has(operands[i].type)) continue;
       const float scale = FirstScale(operands[i]);
       if (!Require(!(scale < 0), side, " ", i, " scale(", scale, ") is negative")) return false;
     }

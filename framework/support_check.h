@@ -46,7 +46,7 @@ class SupportCheck {
   // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
   // last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();
-  // For kernels that bring two 8-bit inputs to one scale.
+  // For kernels that bring two 8-bit inputs to one scale. Other types may have any.
   bool NoScaleIsNegative();
   // Zero points that kernels take, whole: in a byte of the tensor's type, or the inputs' negated in
   // 32 bits.

@@ -4,27 +4,19 @@
 #include <vector>
 
 namespace brivon::zelk::ops {
-namespace {
 
-// In so many dimensions, from the outermost on.
-bool IsDense(const TileTensorInfo_V2_0& operand, size_t dimensions) {
-  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
-  bool repeats = false;  // padding matters once something follows it
-  for (size_t i = 0; i < std::min(dimensions, pitch.size()); ++i) {
+bool IsDense(std::span<const uint32_t> shape, std::span<const uint32_t> pitch) {
+  bool repeats = false;  // a gap matters once something follows it
+  for (size_t i = 0; i < std::min(shape.size(), pitch.size()); ++i) {
     if (repeats && pitch[i] != shape[i]) return false;
     repeats = repeats || shape[i] > 1;
   }
   return true;
 }
 
-}  // namespace
-
-bool IsDense(const TileTensorInfo_V2_0& operand) {
-  return IsDense(operand, operand.shape.dims.size());
-}
-
 bool HasDenseRows(const TileTensorInfo_V2_0& operand) {
-  return operand.shape.dims.empty() || IsDense(operand, operand.shape.dims.size() - 1);
+  const std::span<const uint32_t> shape = operand.shape.dims;
+  return shape.empty() || IsDense(shape.first(shape.size() - 1), operand.pitch.dims);
 }
 
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {

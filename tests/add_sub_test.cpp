@@ -5,6 +5,7 @@
 
 #include <limits>
 
+#include "framework/log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
@@ -41,6 +42,15 @@ TEST(AddSubTest, SupportedDescriptions) {
   const Tensor_V2_0 bare = of_type(Type::UInt8, {8, 3});
   Tensor_V2_0 scale_only = a;
   scale_only.quant_params.zero_point.clear();
+  const auto of_several = [](std::vector<float> scales, std::vector<int32_t> zero_points) {
+    Tensor_V2_0 tensor = Int8({8, 3});
+    tensor.quant_params.scale = std::move(scales);
+    tensor.quant_params.zero_point = std::move(zero_points);
+    return tensor;
+  };
+  const Tensor_V2_0 scales = of_several({0.5f, 0.25f, 1}, {0, 0, 0});
+  const Tensor_V2_0 zero_points = of_several({0.5f, 0.25f, 1}, {0, 1, 0});
+  const std::string several = "Not support per channel quant";
   const Tensor_V2_0 f32 = of_type(Type::Float32, {8, 3}), f16 = of_type(Type::Float16, {8, 3});
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {8, 3}, 0.5f, 0);
 
@@ -73,6 +83,11 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kSub, {Int8({8, 3}, 0.0f), Int8({8, 3}, 0.0f)}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
       {kAdd, {u8, bare}, {u8}, "Input 1 has no scale or no zero point"},
       {kSub, {a, a}, {scale_only}, "Output 0 has no scale or no zero point"},
+      {kAdd, {a, scales}, {a}, several},
+      {kSub, {scales, scales}, {a}, several},
+      {kAdd, {scales, scales}, {scales}, ""},
+      {kSub, {zero_points, zero_points}, {zero_points}, several},
+      {kAdd, {a, Int8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);
@@ -125,6 +140,100 @@ TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
   }
   host.Generate(tile);
   EXPECT_THAT(log.Take(), HasSubstr("[Halide] " + kernel + "::GenKernels: kernel created before"));
+}
+
+TEST(AddSubTest, TheWholeLogOfATile) {
+  const Dims shape = {2, 8};
+  Host host;
+  host.Create(Binary(kAdd, Type::Int8, shape, shape, shape));
+  const TileJob_V2_0 job = host.MakeJob({{{kL1, shape}, {kL1, shape}}, {{kL1, shape}}});
+  TileJob_V2_0 row = job;
+  for (auto* operands : {&row.inputs, &row.outputs}) {
+    for (TileTensorInfo_V2_0& operand : *operands) {
+      operand.shape.dims = operand.pitch.dims = {1, 1, 1, 16};
+      operand.offset.offsets = {0, 0, 0, 0};
+    }
+  }
+  KeptLog log(1);
+  host.Generate(job);
+  EXPECT_EQ(
+      log.Take(),
+      R"(DEBUG: [Halide] Add::GenKernels: [0/1]
+DEBUG: [Halide] Add::_input1_offset_32 = -3
+DEBUG: [Halide] Add::_input1_multiplier_32 = 1288490240
+DEBUG: [Halide] Add::_input1_shift_32 = 1
+DEBUG: [Halide] Add::_input2_offset_32 = 2
+DEBUG: [Halide] Add::_input2_multiplier_32 = 1073741824
+DEBUG: [Halide] Add::_input2_shift_32 = 0
+DEBUG: [Halide] Add::_output_offset_32 = 100
+DEBUG: [Halide] Add::_output_multiplier_32 = 1342177260
+DEBUG: [Halide] Add::_output_shift_32 = 19
+DEBUG: ReshapeTileJob: reshape_to_1D
+DEBUG: Original tilejob: )" +
+          TextOf(job) + "\nDEBUG: New tilejob: " + TextOf(row) +
+          R"(
+DEBUG: [Halide] Add::_input1_stride0_32 = 1
+DEBUG: [Halide] Add::_input1_stride1_32 = 16
+DEBUG: [Halide] Add::_input1_stride2_32 = 16
+DEBUG: [Halide] Add::_input1_stride3_32 = 16
+DEBUG: [Halide] Add::_input2_stride0_32 = 1
+DEBUG: [Halide] Add::_input2_stride1_32 = 16
+DEBUG: [Halide] Add::_input2_stride2_32 = 16
+DEBUG: [Halide] Add::_input2_stride3_32 = 16
+DEBUG: [Halide] kernel_0: _nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc
+DEBUG: [Halide] kernel_0: argument _input1 is a buffer
+DEBUG: [Halide] kernel_0: argument _input2 is a buffer
+DEBUG: [Halide] kernel_0: argument _output is a buffer
+DEBUG: [Halide] kernel_0: argument _input1_offset = -3
+DEBUG: [Halide] kernel_0: argument _input1_multiplier = 1288490240
+DEBUG: [Halide] kernel_0: argument _input1_shift = 1
+DEBUG: [Halide] kernel_0: argument _input2_offset = 2
+DEBUG: [Halide] kernel_0: argument _input2_multiplier = 1073741824
+DEBUG: [Halide] kernel_0: argument _input2_shift = 0
+DEBUG: [Halide] kernel_0: argument _output_offset = 100
+DEBUG: [Halide] kernel_0: argument _output_multiplier = 1342177260
+DEBUG: [Halide] kernel_0: argument _output_shift = 19
+DEBUG: [Halide] kernel_0: argument _input1_min_0 = 0
+DEBUG: [Halide] kernel_0: argument _input1_min_1 = 0
+DEBUG: [Halide] kernel_0: argument _input1_min_2 = 0
+DEBUG: [Halide] kernel_0: argument _input1_min_3 = 0
+DEBUG: [Halide] kernel_0: argument _input1_stride_1 = 16
+DEBUG: [Halide] kernel_0: argument _input1_stride_2 = 16
+DEBUG: [Halide] kernel_0: argument _input1_stride_3 = 16
+DEBUG: [Halide] kernel_0: argument _input2_min_0 = 0
+DEBUG: [Halide] kernel_0: argument _input2_min_1 = 0
+DEBUG: [Halide] kernel_0: argument _input2_min_2 = 0
+DEBUG: [Halide] kernel_0: argument _input2_min_3 = 0
+DEBUG: [Halide] kernel_0: argument _input2_stride_1 = 16
+DEBUG: [Halide] kernel_0: argument _input2_stride_2 = 16
+DEBUG: [Halide] kernel_0: argument _input2_stride_3 = 16
+DEBUG: [Halide] kernel_0: argument _output_extent_0 = 16
+DEBUG: [Halide] kernel_0: argument _output_extent_1 = 1
+DEBUG: [Halide] kernel_0: argument _output_extent_2 = 1
+DEBUG: [Halide] kernel_0: argument _output_extent_3 = 1
+DEBUG: [Halide] kernel_0: argument _output_min_0 = 0
+DEBUG: [Halide] kernel_0: argument _output_min_1 = 0
+DEBUG: [Halide] kernel_0: argument _output_min_2 = 0
+DEBUG: [Halide] kernel_0: argument _output_min_3 = 0
+DEBUG: [Halide] kernel_0: argument _output_stride_1 = 16
+DEBUG: [Halide] kernel_0: argument _output_stride_2 = 16
+DEBUG: [Halide] kernel_0: argument _output_stride_3 = 16
+DEBUG: [Halide] kernel_0: argument _t105__0 = 0
+DEBUG: [Halide] kernel_0: argument _t101 = 1
+DEBUG: [Halide] kernel_0: argument _t102 = 1
+DEBUG: [Halide] kernel_0: argument _t104 = 0
+)"
+          "DEBUG: clFlags =  -DHALIDE_GEN \n"
+          "DEBUG: kernelFlags = "
+          "-DBUILD__nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc"
+          " -D__address_space__input1=__fast_global -D__uni_ptr__input1_ureg=fast_global"
+          " -D__address_space__input2=__fast_global -D__uni_ptr__input2_ureg=fast_global"
+          " -D__address_space__output=__fast_global -D__uni_ptr__output_ureg=fast_global\n"
+          "DEBUG: [Halide] CreateKernelWithCLBinary!\n"
+          "DEBUG: [Halide] _nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc"
+          "::global_dim=64x1x1\n"
+          "DEBUG: [Halide] _nn_add_int8_t_false_kernel_output_s0___outermost___block_id_x_830afc"
+          "::local_dim=64x1x1\n");
 }
 
 TEST(AddSubTest, OutputTiles) {

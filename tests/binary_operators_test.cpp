@@ -154,6 +154,16 @@ TEST(BinaryOperatorsTest, EveryKernelTakesItsArguments) {
   }
 }
 
+// Of an input that holds more than the tile, every row is read from its start.
+TEST(BinaryOperatorsTest, ALargerInputKeepsItsRows) {
+  Host host;
+  host.Create(Binary(kDiv, Type::Float16, {4, 8}, {1}, {4, 8}));
+  const std::string strides = Words({1, 8, 32, 32}) + ", " + Words({0, 0, 1, 1});
+  EXPECT_THAT(host.Generate({.inputs = {{kL1, {4, 8}}, {kL1, {1}}}, .outputs = {{kL1, {4, 4}}}}),
+              EndsWith("buffer out0+0, " + strides + ", " + Words({0, 0, 0, 0, 0, 0, 0, 0}) + ", " +
+                       Words({4, 4, 1, 1, 0, 0, 0, 0, 4, 16, 16}) + ", u32 0, u8 1, local 1\n"));
+}
+
 TEST(BinaryOperatorsTest, KernelsKnowTheBlocksOfTheOutput) {
   const struct {
     int opcode;

@@ -155,6 +155,7 @@ TEST(BinarySupportTest, Comparisons) {
          {result},
          "Input 1 zero point(-2147483648) is not between -2147483647 and 2147483647"},
         {opcode, {zero, a}, {result}, ""},
+        {opcode, {a, Int8({2, 3}, -1)}, {result}, "Input 1 scale(-1) is negative"},
         {opcode, {several, a}, {result}, kSeveral},
         {opcode, {several, several}, {result}, ""},
         {opcode, {a, Int8({1, 3})}, {Bool({7, 7})}, kOutput},

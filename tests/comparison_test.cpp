@@ -3,6 +3,7 @@
 
 #include "tests/build_options.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -68,6 +69,10 @@ TEST_P(ComparisonTest, Support) {
        "Not support per channel quant"},
       {Compare(floats({8}, 0.5), floats({8}, 0.25), Bools({8})),
        "Only support int8/ uint8 requant"},
+      {Compare(MakeTensor(Type::Int8, {8}, -0.5, 0), MakeTensor(Type::Int8, {8}, -0.5, 0),
+               Bools({8})),
+       "Input 0 scale(-0.5) is negative"},
+      {Compare(floats({8}, -0.5), floats({8}, -0.5), Bools({8})), ""},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
@@ -134,6 +139,66 @@ TEST_P(ComparisonTest, BuildOptions) {
   EXPECT_EQ(options(bytes, MakeTensor(Type::Int8, {8}, 1, 1)), " -DREQUANT_MODE ");
   const Tensor_V2_0 bfloats = MakeTensor(Type::Bfloat16, {8}, 1, 0);
   EXPECT_EQ(options(bfloats, bfloats), " -DBF16_INPUT");
+}
+
+TEST(GreaterTest, TheWholeLogOfATile) {
+  Host host;
+  host.Create(
+      Describe(61, {MakeTensor(Type::Int8, {4, 8}, 0.5, 3), MakeTensor(Type::Int8, {8}, 0.25, 0)},
+               {MakeTensor(Type::Bool, {4, 8}, 1, 0)}));
+  KeptLog log(1);
+  host.Generate({{{kL1, {2, 8}}, {kL1, {8}}}, {{kL1, {2, 8}}}, {1}, {2}});
+  EXPECT_EQ(log.Take(),
+            "DEBUG: ::GenKernels: [1/2]\n"
+            "DEBUG: ::GenKernels: 1/2]\n"
+            "DEBUG: ::GenKernelsBroadcast: 1/2]\n"
+            "DEBUG: ::GenKernelsBroadcast: cl_flags = "
+            " -cl-opt-sw-pipeline -cl-unroll-convergent-loop"
+            " -DSRC1_ADDR_SPACE=__fast_global -DSRC1_TYPE=char"
+            " -DSRC1_PTR_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DVLX_CROSS_SELECT_SRC1_TYPE=vlx_cross_select_c"
+            " -DSRC2_ADDR_SPACE=__fast_global -DSRC2_TYPE=char"
+            " -DSRC2_PTR_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DVLX_CROSS_SELECT_SRC2_TYPE=vlx_cross_select_c"
+            " -DDST_ADDR_SPACE=__fast_global -DDST_TYPE=uchar"
+            " -DDST_PTR_UNI_PTR_T=uni_fast_global_uchar_ptr_t -DREQUANT_MODE \n"
+            "DEBUG: ::CreateKernelForTarget: use pre-build kernel binary:"
+            " vlxapi_tile_greater_i8_requant_broadcast_l1\n"
+            R"(DEBUG: ::GenKernelsBroadcast: ui_output_n = 1
+DEBUG: ::GenKernelsBroadcast: ui_output_h = 1
+DEBUG: ::GenKernelsBroadcast: ui_output_w = 2
+DEBUG: ::GenKernelsBroadcast: ui_output_c = 8
+DEBUG: ::GenKernelsBroadcast: m_broadcast = 1
+
+DEBUG: ::GenKernelsBroadcast: ui_input_h_stride = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_w_stride = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_c_stride = 8
+DEBUG: ::GenKernelsBroadcast: ui_input_element_stride = 1
+DEBUG: ::GenKernelsBroadcast: ui_input_offset = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_h_stride = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_w_stride = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_c_stride = 0
+DEBUG: ::GenKernelsBroadcast: ui_input_element_stride = 1
+DEBUG: ::GenKernelsBroadcast: ui_input_offset = 0
+DEBUG: ::GenKernelsBroadcast: ui_output_h_stride = 16
+DEBUG: ::GenKernelsBroadcast: ui_output_w_stride = 16
+DEBUG: ::GenKernelsBroadcast: ui_output_c_stride = 8
+DEBUG: ::GenKernelsBroadcast: ui_output_element_stride = 1
+DEBUG: ::GenKernelsBroadcast: b_hwc_identical = 0
+
+DEBUG: ::GenKernelsBroadcast: b_wc_identical = 0
+
+DEBUG: ::GenKernelsBroadcast: b_c_identical = 1
+
+DEBUG: ::GenKernelsBroadcast: b_scalar_cmp = 0
+
+DEBUG: ::SetExtraArgs: src1_offset_32 = -3
+DEBUG: ::SetExtraArgs: src1_multiplier_32 = 1073741824
+DEBUG: ::SetExtraArgs: (uint8_t)src1_shift_32 = 0
+DEBUG: ::SetExtraArgs: src2_offset_32 = 0
+DEBUG: ::SetExtraArgs: src2_multiplier_32 = 1073741824
+DEBUG: ::SetExtraArgs: (uint8_t)src2_shift_32 = 1
+)");
 }
 
 INSTANTIATE_TEST_SUITE_P(Operators, ComparisonTest,

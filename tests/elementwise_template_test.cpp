@@ -230,6 +230,19 @@ TEST(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {
   EXPECT_THAT(zelk_platform::LiveObjects(), testing::HasSubstr("clCreateKernel"));  // not met
 }
 
+TEST(ElementwiseTemplateTest, AnotherContextGetsKernelsOfItsOwn) {
+  Host host;
+  host.Create(Exp({8}));
+  const Tile tile = {.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
+  const std::string first = host.Generate(tile);
+  host.ReopenDevice();
+  KeptLog log(1);
+  EXPECT_EQ(host.Generate(tile), first);
+  EXPECT_THAT(log.Take(), testing::HasSubstr("use pre-build kernel binary: "));
+  host.Generate(tile);
+  EXPECT_THAT(log.Take(), testing::HasSubstr("Kernel has been created"));
+}
+
 TEST(ElementwiseTemplateTest, LaunchesWaitForTheHostsEventsAndNameTheirTile) {
   Host host;
   host.Create(Exp({8}));

@@ -74,6 +74,8 @@ class EveryOperatorTest : public testing::TestWithParam<OperatorExample> {
   // Everything a host does before a tile.
   static void Plan(Host& host, const OperatorExample& example) {
     EXPECT_EQ(Host::Refusal(example.info), "");
+    flatbuf::ZelkOpSerializer serializer;
+    OpApiV2_isActivationSupportedFn(serializer.SerializeZelkOpInfo(example.info), 1);
     host.Create(example.info);
     host.GetFusionInfo();
     host.GetTileInfo();
@@ -85,6 +87,7 @@ class EveryOperatorTest : public testing::TestWithParam<OperatorExample> {
       tiles.back().second.offsets.resize(input.shape.size());
     }
     host.GetOutputShapeOffset(tiles);
+    host.GetInputShapePreferPitch(shapes);
     EXPECT_TRUE(host.RequestInternalMemory(shapes));
   }
 

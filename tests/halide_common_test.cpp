@@ -50,6 +50,7 @@ TEST(HalideCommonTest, ContiguousTilesAreFlattened) {
       {dense, none, {1, 1, 1, 24}},
       {{1, 2, 3, 8}, none, dense},
       {dense, {0, 0, 1, 0}, dense},
+      {{5, 7, 3, 4}, none, {1, 1, 1, 24}},
   };
   for (const auto& c : cases) {
     TileJob_V2_0 job;
@@ -139,6 +140,10 @@ TEST(HalideCommonTest, MultipliersOutOfRangeAreReported) {
   EXPECT_EQ(quantised, 1 << 30);
   EXPECT_EQ(shift, -1);
   EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  EXPECT_TRUE(HalideCommon::QuantizeMultiplierSmallerThanOne(
+      std::numeric_limits<double>::infinity(), &quantised, &shift));
+  EXPECT_EQ(quantised, 0);
+  EXPECT_EQ(zelk_platform::TakeLog().size(), 3u);
   zelk_platform::KeepLog(false);
 }
 

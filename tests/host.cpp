@@ -189,6 +189,11 @@ std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
   return (answer ? "" : "refused") + appended;
 }
 
+void Host::ReopenDevice() {
+  clinfo_ = OpenDevice();
+  shown_ = 0;
+}
+
 void Host::Write(uint64_t memhdl, const std::string& bytes) {
   EXPECT_EQ(clEnqueueWriteBuffer(clinfo_.command_queue(), memories_.at(memhdl).general(), CL_TRUE,
                                  0, bytes.size(), bytes.data(), 0, nullptr, nullptr),

@@ -100,6 +100,9 @@ class Host : private HostMemoryInterface {
   TileJob_V2_0 MakeJob(const Tile& tile);
   std::string Generate(const TileJob_V2_0& job, uint32_t op = 0);
 
+  // Goes on with another context and batch.
+  void ReopenDevice();
+
   // What lies at the start of the general buffer behind an operand's memory handle.
   void Write(uint64_t memhdl, const std::string& bytes);
   std::string Read(uint64_t memhdl, size_t size);

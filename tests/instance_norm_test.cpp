@@ -187,6 +187,22 @@ TEST_F(InstanceNormTest, ASingleGammaAndBetaServeAllChannels) {
   }
 }
 
+TEST_F(InstanceNormTest, AHostMayCutGammaAndBeta) {
+  host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
+  const ShapeOffset output{{{{1, 3, 4, 16}}}, {{{0, 0, 0, 16}}}};
+  const std::vector<ShapeOffset> inputs = host_.GetInputShapeOffset({output});
+  ASSERT_EQ(inputs.size(), 3u);
+  const Dims part = inputs[1].first.dims, offset = inputs[1].second.offsets;
+  EXPECT_EQ(part, (Dims{16}));
+  Tile tile = ChannelTile(16, part);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(host_.Generate(tile), HasSubstr("buffer in1+0, buffer in2+0, "));
+  }
+  // Where they stand in the whole.
+  for (size_t i : {1, 2}) tile.inputs[i] = {kL1, part, {40}, offset};
+  EXPECT_THAT(host_.Generate(tile), HasSubstr("buffer in1+32, buffer in2+32, "));
+}
+
 TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {
   host_.Create(Describe(Float16, {1, 3, 4, 70000}, 70000));
   const struct {
@@ -210,6 +226,12 @@ TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {
       {{kL1, {1, 3, 4, 8}},
        {kL1, {1, 3, 4, 8}, {1, 3, 4, 16}},
        "no kernel reads rows of 8 channels and writes rows of 16"},
+      {{kL1, {1, 3, 4, 8}, {1, 3, 4, 16}, {0, 0, 0, 8}},
+       {kL1, {1, 3, 4, 8}, {1, 3, 4, 16}},
+       "no kernel begins inside of a row: at [ 0 0 0 8 ] into [ 0 0 0 0 ]"},
+      {{kL1, {1, 3, 4, 8}, {1, 3, 4, 16}},
+       {kL1, {1, 3, 4, 8}, {1, 3, 4, 16}, {0, 0, 0, 8}},
+       "no kernel begins inside of a row: at [ 0 0 0 0 ] into [ 0 0 0 8 ]"},
       {{kL1, {1, 1, 1, 65536}}, {kL1, {1, 1, 1, 65536}}, "no kernel takes 65536 for channel"},
   };
   for (const auto& [input, output, reason] : cases) {

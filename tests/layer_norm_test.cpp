@@ -152,9 +152,11 @@ TEST_F(LayerNormTest, Transcripts) {
 
 TEST_F(LayerNormTest, ThreeDimensionsAreOneBatch) {
   host_.Create(Describe(Float16, {1, 128, 768}));
-  const Operand row{kL1, {1, 1, 768}}, scales{kL1, {768}};
-  EXPECT_THAT(host_.Generate(Tile{{row, {kL1, {1}}, scales, scales}, {row}}),
-              HasSubstr(", u16 1, u16 1, u16 1, u16 768, u16 768, u16 768\n"));
+  const Operand scales{kL1, {768}};
+  for (const Operand& row : {Operand{kL1, {1, 1, 768}}, {kL1, {1, 1, 1, 768}}}) {
+    EXPECT_THAT(host_.Generate(Tile{{row, {kL1, {1}}, scales, scales}, {row}}),
+                HasSubstr(", u16 1, u16 1, u16 1, u16 768, u16 768, u16 768\n"));
+  }
 }
 
 TEST_F(LayerNormTest, TilesThatNoKernelKnowsAreRefused) {

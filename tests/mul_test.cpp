@@ -48,6 +48,7 @@ TEST(MulTest, Support) {
        identity},
       {Mul(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8})),
        "Input 0 has no scale or no zero point"},
+      {Bytes(Type::Int8, 0.5, -0.5, -0.5), "Input 1 scale(-0.5) is negative"},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }

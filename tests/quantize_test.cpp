@@ -204,6 +204,46 @@ TEST(QuantizeTest, ATileSaysAtWhichElementItsChannelsBegin) {
             " u32 2, u32 3, u32 4, u32 8, buffer in1+0, buffer in2+0, u32 160\n");
 }
 
+TEST(QuantizeTest, ATileWithMemoryOfItsOwnBeginsAtItsChannels) {
+  const struct {
+    Dims offset, src_offset;
+    const char* begin;
+  } cases[] = {
+      {{0, 0}, {2, 8}, "32"},  // cut out of the tensor
+      {{0, 8}, {2, 8}, "0"},   // in its place there
+      {{0, 8}, {}, "0"},
+      {{0, 3}, {0, 8}, "20"},
+  };
+  const Operand constant = {kL1, {79}};
+  Host host;
+  host.Create(Quantize(Type::Float32, Integers(Type::Int8, {4, 16}, 16, 16)));
+  host.Create(Dequantize(Integers(Type::Int8, {4, 16}, 16, 1), Type::Float32));
+  for (const auto& c : cases) {
+    const Operand data = {kL1, {2, 8}, {2, 16}, c.offset};
+    TileJob_V2_0 job =
+        host.MakeJob({.inputs = {data, constant, constant}, .outputs = {{kL1, {2, 8}}}});
+    job.inputs[0].src_offset.offsets = c.src_offset;
+    for (const uint32_t op : {0, 1}) {
+      EXPECT_THAT(host.Generate(job, op),
+                  HasSubstr(std::string("buffer in1+") + c.begin + ", buffer in2+" + c.begin +
+                            ", u32 " + std::to_string(c.offset[1])));
+    }
+  }
+}
+
+TEST(QuantizeTest, AHostMayInitialiseTwice) {
+  Host host;
+  host.Create(Quantize(Type::Float32, Integers(Type::Int8, {2, 4}, 4, 4)));
+  const std::string requests = host.constant_requests;
+  EXPECT_TRUE(OpApiV2_initialize(host.context(), 0));
+  EXPECT_EQ(host.constant_requests, requests + requests);
+  // It may list the constants of both times.
+  for (const Constants& constants : {Constants(2, kL1), Constants(4, kL1)}) {
+    EXPECT_THAT(host.Generate(TileOf2x4(kL1, constants)),
+                HasSubstr(", buffer in1+0, buffer in2+0, u32 0\n"));
+  }
+}
+
 TEST(QuantizeTest, ConstantsOutsideL1HaveNoProgram) {
   Host host;
   host.Create(Dequantize(Integers(Type::Int16, {2, 4}, 4, 4), Type::Float32));

@@ -186,7 +186,7 @@ Plan Compiler::PlanTiles() {
   }
   Plan plan;
   if (proposal_.type != kPlainTiles && !random_.OneIn(4)) {
-    if (random_.OneIn(2) || !options_.cuts_outputs) {
+    if (random_.OneIn(2)) {
       plan = Cut(info_.inputs, ShapesOf(basic), &PlannedTile::inputs);
     } else if (const Tiles outputs = host_.GetOutputShapeOffset(basic);
                AreTilesOf(info_.outputs, outputs)) {

@@ -15,7 +15,6 @@ struct NetworkOptions {
   bool shows_complaints = false;  // in the transcript
   bool logs_everything = false;   // and tells the programs that are missing
   // What the host may choose:
-  bool cuts_outputs = true;   // to cut output tensors, and to ask for the input tiles
   bool shares_memory = true;  // to leave tiles in the memory of their whole tensor
 };
 

@@ -30,10 +30,6 @@ const KnownRefusal kKnownRefusals[] = {
       "REDUCE_ANY", "SUM", "MEAN", "GATHER", "DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE",
       "SPACE_TO_DEPTH", "custom_SpaceToDepth", "custom_VLXEXT_PIXEL_SHUFFLE",
       "custom_VLXEXT_PIXEL_UNSHUFFLE"}},
-    // The same cuts gamma and beta, but tiles read them from where they stand in the whole.
-    {"an operator asked for memory outside its operand",
-     {"INSTANCE_NORM"},
-     &NetworkOptions::cuts_outputs},
     // Kernels aren't told enough about a tile inside the memory of its tensor.
     {"no kernel reaches across a pitch",
      {"DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE", "SPACE_TO_DEPTH", "custom_SpaceToDepth",
@@ -41,6 +37,7 @@ const KnownRefusal kKnownRefusals[] = {
     {"no kernel searches a tile", {"ARG_MAX", "ARG_MIN"}},
     {"no kernel normalises a tile", {"LAYER_NORM"}},
     {"no kernel reads rows of", {"INSTANCE_NORM"}},
+    {"no kernel begins inside of a row", {"INSTANCE_NORM"}},
     {"the kernel takes one row from the start of its memory", {"CEIL", "custom_CEIL"}},
     {"tensor cannot be reshaped to 1D",
      {"LOG", "custom_nn_Log", "ROUND", "custom_ROUND"},

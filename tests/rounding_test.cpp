@@ -207,6 +207,19 @@ TEST(RoundingTest, ElsewhereTheEmptyKernelStandsIn) {
   }
 }
 
+TEST(RoundingTest, RoomBehindTheTileIsNoGap) {
+  const Operand tiles[] = {
+      {kL1, {3, 8}, {4, 8}}, {kL1, {1, 3, 8}, {2, 4, 8}}, {kL1, {3, 8}, {1, 1, 3, 8}}};
+  for (const int opcode : {kCeil, kRound, kLog}) {
+    Host host;
+    host.Create(Unary(opcode, Float16, {2, 7, 8}));
+    for (const Operand& tile : tiles) {
+      EXPECT_THAT(host.Generate({.inputs = {tile}, .outputs = {tile}}),
+                  HasSubstr("buffer in0+0, buffer out0+0, u32 24, u32 0, u8 1"));
+    }
+  }
+}
+
 TEST(RoundingTest, WhatIsNoRowIsRefused) {
   const Operand dense{kL1, {2, 8}}, padded{kL1, {2, 8}, {2, 10}}, moved{kL1, {2, 8}, {}, {1, 0}};
   for (const int opcode : {kCeil, kRound, kLog}) {

@@ -25,7 +25,8 @@ class Add : public BinaryOperator {
     BinarySupportCheck check(rules);
     return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
            check.OneType() && check.Dimensions() && check.Shapes() &&
-           check.Multipliers("[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0");
+           check.Multipliers("[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0") &&
+           check.SingleQuantisationOfTerms();
   }
 
  private:

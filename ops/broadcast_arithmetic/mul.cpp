@@ -33,7 +33,7 @@ bool CheckQuantisation(BinarySupportCheck& check) {
              "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "
              "must be > 0.0 and < 1.0") &&
          check.InputZeroPointFits<int16_t>(0) && check.InputZeroPointFits<int16_t>(1) &&
-         check.OutputZeroPointFitsByte(0);
+         check.OutputZeroPointFitsByte(0) && check.NoScaleIsNegative();
 }
 
 }  // namespace

@@ -26,7 +26,9 @@ class Sub : public BinaryOperator {
     BinarySupportCheck check(rules);
     return check.OperandCounts() && check.Ranks() && check.Types(kQuantised8Bit, kQuantised8Bit) &&
            check.OneType() && check.Dimensions() && check.Shapes() &&
-           check.StrictMultipliers("[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0");
+           check.StrictMultipliers(
+               "[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0") &&
+           check.SingleQuantisationOfTerms();
   }
 
  private:

@@ -42,11 +42,11 @@ bool Comparison::IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0& info) {
                               "Not support per channel quant") &&
          check.RequireQuietly(kQuantised8Bit.Has(info.inputs[0].type) || ShareQuantisation(info),
                               "Only support int8/ uint8 requant") &&
-         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2));
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2)) && check.NoScaleIsNegative();
 }
 
 void Comparison::CustomInitialize() {
-  log(TextOf(kind().log_name, "::CustomInitialize: ").c_str(), {{"opinfo=", op_info}});
+  log("", {{kind().log_name, [&] { return TextOf("::CustomInitialize: opinfo=", op_info); }}});
 }
 
 std::string Comparison::ProgramVariant() const {

@@ -1,4 +1,6 @@
 // Turns floats into quantised integers.
+#include <string_view>
+
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -29,6 +31,22 @@ class Quantize : public QuantisedConversion {
     QuantisedConversion::AddExtraFlags(tile, buildOptions);
     buildOptions += " -DTYPE_" + TypeOptionWord(op_info.inputs[0].type) + "_TO_" +
                     TypeOptionWord(op_info.outputs[0].type);
+  }
+
+  // The log has always named two programs without a blank in front.
+  KernelLaunch CreateKernelForTarget(const Tile& tile, const MappedTile& mapped, bool is_padded,
+                                     const ArgumentList& arguments) const override {
+    KernelLaunch launch =
+        QuantisedConversion::CreateKernelForTarget(tile, mapped, is_padded, arguments);
+    static const KernelWords kWordsWithoutBlank = [&launch] {
+      KernelWords words = *launch.words;
+      words.created = "<opname>::CreateKernelForTarget: use pre-build kernel binary:<program>";
+      return words;
+    }();
+    if (std::string_view(launch.program).ends_with("_f16i8_high_precision_dram_bin")) {
+      launch.words = &kWordsWithoutBlank;
+    }
+    return launch;
   }
 
   void AddSharedValues(ArgumentList& args) const override {

@@ -39,7 +39,7 @@ bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
                                   info.inputs[1].quant_params.scale.size() == 1 &&
                                   info.outputs[0].quant_params.scale.size() == 1,
                               "Only support single scale for src and dst requant") &&
-         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2));
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2)) && check.NoScaleIsNegative();
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
 // What InstanceNorm and LayerNorm have in common: both normalise floating-point values, multiply
-// them by gamma and add beta. A tile takes one work group.
+// them by gamma and add beta.
 #pragma once
 
-#include <array>
-#include <cstdint>
+#include <initializer_list>
+#include <string>
 #include <utility>
 
 #include "framework/operator.h"
@@ -16,40 +16,12 @@ inline constexpr int32_t kLargestNormExtent = 65535;  // kernels take sizes in 1
 // A rule of the support checks: gamma and beta reach all channels of input 0.
 bool HasValueForEachChannel(SupportCheck& check, const ZelkOpInfo_V2_0& info, size_t input);
 
-// A kernel, and what its messages and build options call things.
-struct NormKernel {
-  const char* name;
-  const char* gamma;
-  const char* beta;
-  bool names_output_last;
-  KernelWords words;
-};
+// Whether a kernel normalises the tile of a tensor of this rank: each knows one distance between
+// the rows of an operand. An ERROR line says if not.
+bool HasNormLayout(const Tile& tile, size_t rank);
 
-// What a kernel is told, in this order.
-struct NormTile {
-  MappedMemory input;
-  MappedMemory output;
-  MappedMemory gamma;
-  MappedMemory beta;
-  float epsilon;
-  std::array<std::pair<const char*, uint32_t>, 6> sizes;  // with their names in messages
-};
-
-class AffineNorm : public Operator {
- public:
-  using Operator::Operator;
-
- protected:
-  // Proposes such tiles of input 0, with the whole of every other input.
-  void ProposeNormTiles(Shape_V2_0 basic_tile, int32_t axis);
-  // Whether a kernel normalises the tile: each knows one distance between the rows of an operand.
-  // An ERROR line says if not.
-  bool HasNormLayout(const TileJob_V2_0& job) const;
-  bool Launch(const NormKernel& kernel, const JoinedText& program, const NormTile& norm,
-              const Tile& tile);
-
- private:
-  void Prepare() override { fusion_info.type = kNoFusion; }
-};
+// The build options, for operands that these names stand for.
+std::string BuildCLFlags(TensorDataType type,
+                         std::initializer_list<std::pair<const char*, MemoryType>> operands);
 
 }  // namespace brivon::zelk::ops

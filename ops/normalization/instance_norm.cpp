@@ -1,5 +1,6 @@
 // Every channel of an image normalised over its height and width.
 #include <algorithm>
+#include <span>
 #include <string>
 
 #include "framework/description.h"
@@ -10,21 +11,13 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr NormKernel kKernel{
-    .name = "instance_norm",
-    .gamma = "gammaMemObj",
-    .beta = "betaMemObj",
-    .names_output_last = true,
-    .words = {
-        .no_program = "[VLX NN] InstanceNnorm::no suitable prebuilt kernel, run empty kernel!",
-        .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="}};
 constexpr uint32_t kChannelBlock = 8;  // that a kernel reads at once
 
 }  // namespace
 
-class InstanceNorm : public AffineNorm {
+class InstanceNorm : public Operator {
  public:
-  using AffineNorm::AffineNorm;
+  using Operator::Operator;
   static constexpr char kName[] = "[VLX NN] InstanceNorm";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
@@ -50,6 +43,16 @@ class InstanceNorm : public AffineNorm {
   }
 
  private:
+  static constexpr KernelWords kWords{
+      .argument = nullptr,  // shown with the build options
+      .created = "<name>::binary build\n<name> <variant>\n<name>::GenKernels: set args",
+      .reused = "<name>::GenKernels: kernel created before\n<name>::GenKernels: set args",
+      .launched =
+          "<name>::GenKernels addNDRangeKernelVLX Done\n"
+          "NDrange enqueue instancenorm success",
+      .no_program = "[VLX NN] InstanceNnorm::no suitable prebuilt kernel, run empty kernel!",
+      .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+
   // Gamma and beta are read in whole blocks too, from any channel on.
   void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
     PadOutputs(pitches);
@@ -69,49 +72,74 @@ class InstanceNorm : public AffineNorm {
   void ProposeTiles() override {
     Shape_V2_0 channel = op_info.inputs[0].shape;
     channel.dims[3] = 1;
-    ProposeNormTiles(std::move(channel), 3);
+    log({{"Basic Shape of input is ", channel}});
+    ProposeBasicTiles({channel, op_info.inputs[1].shape, op_info.inputs[2].shape}, 3);
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasNormLayout(tile.job)) return false;
-    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-    const uint32_t row = input.pitch.dims[3];
-    if (output.pitch.dims[3] != row) {
+    if (!HasNormLayout(tile, 4)) return false;
+    const TileTensorInfo_V2_0 &image = tile.job.inputs[0], &result = tile.job.outputs[0];
+    const uint32_t row = image.pitch.dims[3];
+    if (result.pitch.dims[3] != row) {
       return tile.Refuse("no kernel reads rows of ", row, " channels and writes rows of ",
-                         output.pitch.dims[3]);
+                         result.pitch.dims[3]);
+    }
+    // A kernel takes the whole of each row, and can't tell that it enters one in the middle.
+    if (image.offset.offsets[3] != 0 || result.offset.offsets[3] != 0) {
+      return tile.Refuse("no kernel begins inside of a row: at ", image.offset, " into ",
+                         result.offset);
     }
 
     const TensorDataType type = op_info.inputs[0].type;
     const uint32_t element_size = ElementSize(type);
-    // Gamma and beta have a value for each channel or one for all. A host may also hand over the
-    // one of a tile's only channel.
+    const MappedMemory input = tile.MapAtOffset(image, type);
+    const MappedMemory output = tile.MapAtOffset(result, type);
+    // Of gamma and beta, a host hands over all values or those of the tile.
     const auto map_values = [&](size_t i) {
-      const bool is_single = op_info.inputs[i].shape.dims[0] == 1;
-      const uint64_t first = is_single ? 0 : channel_offset_;
-      return MappedMemory(MemoryInterface(), tile.job.inputs[i].memhdl, first * element_size);
+      const TileTensorInfo_V2_0& values = tile.job.inputs[i];
+      const bool has_others = values.shape.dims[0] > image.shape.dims[3];
+      const uint64_t first = values.offset.offsets[0] + (has_others ? channel_offset_ : 0);
+      return tile.Map(values.memhdl, first * element_size);
     };
+    const MappedMemory gamma = map_values(1), beta = map_values(2);
     const auto is_scalar = [&](size_t i) {
-      return ElementCount(tile.job.inputs[i].shape) == 1 ? 1u : 0u;
+      return static_cast<uint16_t>(ElementCount(tile.job.inputs[i].shape) == 1);
     };
-    const NormTile norm{
-        .input = tile.MapAtOffset(input, type),
-        .output = tile.MapAtOffset(output, type),
-        .gamma = map_values(1),
-        .beta = map_values(2),
-        .epsilon = OptionsOf<InstanceNormOptions>(op_info)->mEpsilon,
-        .sizes = {{{"height_size", input.shape.dims[1]},
-                   {"width_size", input.shape.dims[2]},
-                   {"channel", row},
-                   {"load_stride", row * element_size / 16},
-                   {"is_weight_scalar", is_scalar(1)},
-                   {"is_bias_scalar", is_scalar(2)}}},
-    };
+    const ArgumentList arguments = {{"tilejob.inputs.at(0)", input.general()},
+                                    {"tilejob.outputs.at(0)", output.general()},
+                                    {"gammaMemObj", gamma.general()},
+                                    {"betaMemObj", beta.general()},
+                                    {"mEpsilon", OptionsOf<InstanceNormOptions>(op_info)->mEpsilon},
+                                    Argument::As<uint16_t>("height_size", image.shape.dims[1]),
+                                    Argument::As<uint16_t>("width_size", image.shape.dims[2]),
+                                    Argument::As<uint16_t>("channel", row),
+                                    Argument::As<uint16_t>("load_stride", row * element_size / 16),
+                                    {"is_weight_scalar", is_scalar(1)},
+                                    {"is_bias_scalar", is_scalar(2)}};
+
+    tile.log("", {"Use CL kernel code"});
+    tile.log("<opname>::GenKernels: ",
+             {{"cuWorkItems = ", [&] { return OneWorkGroup(tile.device()).global[0]; }},
+              {"workItems = ", [&] { return AllComputeUnits(tile.device()).global[0]; }},
+              {"", std::span<const Argument>(arguments).subspan(4)},
+              {"clFlags = ", [&] {
+                 return BuildCLFlags(type, {{"SRC", input.kind()},
+                                            {"WEIGHT", gamma.kind()},
+                                            {"BIAS", beta.kind()},
+                                            {"DST", output.kind()}});
+               }}});
     const std::string word = TensorTypeToProgramWord(type);
-    const char *from = PlaceWord(norm.input), *to = PlaceWord(norm.output);
-    ZELK_LOG(DEBUG) << kName << " " << from << " " << to << " & " << word;
-    const JoinedText program{"instance_norm_", word, "_", from, "_", to, "_bin"};
-    if (!Launch(kKernel, program, norm, tile)) return false;
-    channel_offset_ += input.shape.dims[3];
+    const char *from = PlaceWord(input), *to = PlaceWord(output);
+    if (!tile.Launch({.program = {"instance_norm_", word, "_", from, "_", to, "_bin"},
+                      .kernel = "instance_norm",
+                      .arguments = arguments,
+                      .work = OneWorkGroup(tile.device()),
+                      .name = tile.JobName("instance_norm"),
+                      .words = &kWords,
+                      .variant = {from, " ", to, " & ", word}})) {
+      return false;
+    }
+    channel_offset_ += image.shape.dims[3];
     if (channel_offset_ >= op_info.inputs[0].shape.dims[3]) channel_offset_ = 0;
     return true;
   }

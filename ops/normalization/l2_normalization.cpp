@@ -1,6 +1,7 @@
 // Every value divided by the Euclidean length of the row along one axis that it stands in. Results
 // lie between -1 and 1, in steps of 1/128.
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <optional>
 
@@ -30,12 +31,15 @@ constexpr GeneratedKernel kKernels[2][3] = {
      Kernel("l2_normalization_int8_t_3")},
 };
 
-// The axis in four dimensions, of which 0 is the batch. Nothing unless input 1 is a constant.
-std::optional<int64_t> NormalisedAxis(const ZelkOpInfo_V2_0& info) {
-  const std::optional<int32_t> axis = ConstantValue<int32_t>(info.inputs[1]);
-  if (!axis) return std::nullopt;
-  const auto rank = static_cast<int64_t>(info.inputs[0].shape.dims.size());
-  return int64_t{*axis} + 4 - (*axis < 0 ? 0 : rank);
+// Nothing unless input 1 is a constant.
+std::optional<int32_t> Axis(const ZelkOpInfo_V2_0& info) {
+  return ConstantValue<int32_t>(info.inputs[1]);
+}
+
+// The axis in four dimensions, of which 0 is the batch.
+int64_t NormalisedAxis(const ZelkOpInfo_V2_0& info) {
+  const int64_t axis = *Axis(info);
+  return axis + 4 - (axis < 0 ? 0 : std::ssize(info.inputs[0].shape.dims));
 }
 
 // The blocks of 64 values in a row, as the kernels count them.
@@ -57,17 +61,17 @@ class L2Normalization : public Operator {
           check.OutputType(0, kQuantised8Bit) && check.SameType(0, 0) && check.InputDimensions(0) &&
           check.OutputDimensions(0) && check.SameShape(0, 0) &&
           check.Require(FirstScale(info.outputs[0]) == 1.0f / 128,
-                        "Output scale is not equal to 1/128"))) {
+                        "Output scale is not equal to 1/128") &&
+          check.Require(Axis(info).has_value(), "Input 1 is no constant axis"))) {
       return false;
     }
+    check.log("<name>::", {{"axis = ", *Axis(info)}});
     const Tensor_V2_0& input = info.inputs[0];
     const auto rank = static_cast<int32_t>(input.shape.dims.size());
-    const std::optional<int64_t> axis = NormalisedAxis(info);
-    return check.Require(axis.has_value(), "Input 1 is no constant axis") &&
-           check.RequireQuietly(
-               axis != 0,
+    return check.RequireQuietly(
+               NormalisedAxis(info) != 0,
                "[VLX NN] L2Normalization::IsSupported: axis cannot be batch dimension") &&
-           check.Within("axis", *ConstantValue<int32_t>(info.inputs[1]), -rank, rank - 1) &&
+           check.Within("axis", *Axis(info), -rank, rank - 1) &&
            check.Require(!input.quant_params.zero_point.empty(), "Input 0 has no zero point") &&
            check.Within("Input 0 zero point", FirstZeroPoint(input), -kLargestZeroPoint,
                         kLargestZeroPoint);
@@ -76,7 +80,7 @@ class L2Normalization : public Operator {
  private:
   void Prepare() override {
     fusion_info.type = kTileFusion;
-    axis_ = static_cast<size_t>(*NormalisedAxis(op_info));
+    axis_ = static_cast<size_t>(NormalisedAxis(op_info));
     if (GetCustOpt(custom_options, "epsilon", epsilon_)) {
       log("[Halide] Get Custom Option: ", {{"epsilon = ", epsilon_}});
     }
@@ -84,6 +88,7 @@ class L2Normalization : public Operator {
 
   // The normalised axis stays whole. Input 1 only has the one element that names it.
   void ProposeTiles() override {
+    log("<name>::", {{"axis = ", *Axis(op_info)}});
     TileProposal proposal{.data_format = kChannelsFirst, .axis = 3, .largest = {1, 1, 1, 64}};
     const RecordExtents input = FourEntries(op_info.inputs[0].shape.dims, 1);
     proposal.largest[axis_] = static_cast<int32_t>(input[axis_]);
@@ -105,14 +110,14 @@ class L2Normalization : public Operator {
     const OperandGeometry input{TileExtents(from)}, output{TileExtents(to)};
     const size_t dimension = 3 - axis_;  // counted from the innermost
     const auto input_offset = static_cast<int16_t>(NegatedZeroPoint(op_info.inputs[0]));
-    log("<name>::", {{"_input_offset_32 = ", input_offset},
-                     {"axis = ", *ConstantValue<int32_t>(op_info.inputs[1])},
-                     {"normalized_axis = ", axis_}});
-    log("", {{"Original tilejob: ", tile.job},
-             {"New tilejob: ", [&] {
-                return HalideCommon::LegalizeTileJob(
-                    tile.job, std::vector<size_t>(tile.job.inputs.size(), 4), {4});
-              }}});
+    tile.log("<name>::", {{"_input_offset_32 = ", input_offset},
+                          {"axis = ", *Axis(op_info)},
+                          {"normalized_axis = ", axis_}});
+    tile.log("", {{"Original tilejob: ", tile.job},
+                  {"New tilejob: ", [&] {
+                     return HalideCommon::LegalizeTileJob(
+                         tile.job, std::vector<size_t>(tile.job.inputs.size(), 4), {4});
+                   }}});
 
     GeneratedArguments arguments;
     arguments.Add(kOutput.buffer, output_memory);

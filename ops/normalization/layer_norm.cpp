@@ -1,6 +1,7 @@
 // Every row normalised along the last axis.
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "framework/description.h"
 #include "framework/extents.h"
@@ -8,23 +9,13 @@
 #include "ops/normalization/affine_norm.h"
 
 namespace brivon::zelk::ops {
-namespace {
 
-constexpr NormKernel kKernel{
-    .name = "layer_norm",
-    .gamma = "tilejob.inputs.at(2)",
-    .beta = "tilejob.inputs.at(3)",
-    .names_output_last = false,
-    .words = {
-        .no_program = "[VLX NN] Layernorm::no suitable prebuilt kernel, run empty kernel!",
-        .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="}};
-
-}  // namespace
-
-class LayerNorm : public AffineNorm {
+class LayerNorm : public Operator {
  public:
-  using AffineNorm::AffineNorm;
+  LayerNorm(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind)
+      : Operator(info, std::move(delegate), kind, kName) {}
   static constexpr char kName[] = "[VLX NN] LayerNorm";
+  static constexpr char kLogName[] = " LayerNormalization";  // the support check's
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (!(check.InputCount(4) && check.OutputCount(1) && check.InputRank(0, 3) &&
@@ -48,34 +39,58 @@ class LayerNorm : public AffineNorm {
   }
 
  private:
+  static constexpr KernelWords kWords{
+      .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::GenKernels: set args",
+      .reused = "<name>::GenKernels: kernel created before\n<name>::GenKernels: set args",
+      .launched =
+          "<name>::GenKernels addNDRangeKernelVLX Done\n"
+          "NDrange enqueue layernorm success",
+      .no_program = "[VLX NN] Layernorm::no suitable prebuilt kernel, run empty kernel!",
+      .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+
   void ProposeTiles() override {
     Shape_V2_0 row = op_info.inputs[0].shape;
     std::fill(row.dims.begin(), row.dims.end() - 1, 1);
-    ProposeNormTiles(std::move(row), 1);
+    log({{"Basic Shape of input is ", row}});
+    ProposeBasicTiles(
+        {row, op_info.inputs[1].shape, op_info.inputs[2].shape, op_info.inputs[3].shape}, 1);
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasNormLayout(tile.job)) return false;
+    if (!HasNormLayout(tile, op_info.inputs[0].shape.dims.size())) return false;
+    const TileTensorInfo_V2_0 &rows = tile.job.inputs[0], &result = tile.job.outputs[0];
     const TensorDataType type = op_info.inputs[0].type;
-    const RecordExtents extents = FourEntries(tile.job.inputs[0].shape.dims, 1);
-    const size_t last = tile.job.inputs[0].shape.dims.size() - 1;
-    const NormTile norm{
-        .input = tile.MapAtOffset(tile.job.inputs[0], type),
-        .output = tile.MapAtOffset(tile.job.outputs[0], type),
-        .gamma = tile.MapAtOffset(tile.job.inputs[2], type),
-        .beta = tile.MapAtOffset(tile.job.inputs[3], type),
-        .epsilon = OptionsOf<LayerNormOptions>(op_info)->mEpsilon,
-        .sizes = {{{"batch", extents[0]},
-                   {"height", extents[1]},
-                   {"width", extents[2]},
-                   {"channel", extents[3]},
-                   {"pitch_input", tile.job.inputs[0].pitch.dims[last]},
-                   {"pitch_output", tile.job.outputs[0].pitch.dims[last]}}},
-    };
+    const MappedMemory input = tile.MapAtOffset(rows, type);
+    const MappedMemory output = tile.MapAtOffset(result, type);
+    const MappedMemory gamma = tile.MapAtOffset(tile.job.inputs[2], type);
+    const MappedMemory beta = tile.MapAtOffset(tile.job.inputs[3], type);
+    tile.log("", {"Use CL kernel code", {"clFlags = ", [&] {
+                                           return BuildCLFlags(type, {{"SRC", input.kind()},
+                                                                      {"DST", output.kind()},
+                                                                      {"WEIGHT", gamma.kind()},
+                                                                      {"BIAS", beta.kind()}});
+                                         }}});
     const std::string word = TensorTypeToProgramWord(type);
-    const char* place = PlaceWord(norm.input, norm.output, norm.gamma, norm.beta);
-    ZELK_LOG(DEBUG) << "[VLX NN] " << place << " & " << word;
-    return Launch(kKernel, {"layer_norm_", word, "_", place, "_bin"}, norm, tile);
+    const char* place = PlaceWord(input, output, gamma, beta);
+    const RecordExtents extents = FourEntries(rows.shape.dims, 1);
+    return tile.Launch(
+        {.program = {"layer_norm_", word, "_", place, "_bin"},
+         .kernel = "layer_norm",
+         .arguments = {{"tilejob.inputs.at(0)", input.general()},
+                       {"tilejob.outputs.at(0)", output.general()},
+                       {"tilejob.inputs.at(2)", gamma.general()},
+                       {"tilejob.inputs.at(3)", beta.general()},
+                       {"mEpsilon", OptionsOf<LayerNormOptions>(op_info)->mEpsilon},
+                       Argument::As<uint16_t>("batch", extents[0]),
+                       Argument::As<uint16_t>("height", extents[1]),
+                       Argument::As<uint16_t>("width", extents[2]),
+                       Argument::As<uint16_t>("channel", extents[3]),
+                       Argument::As<uint16_t>("pitch_input", rows.pitch.dims.back()),
+                       Argument::As<uint16_t>("pitch_output", result.pitch.dims.back())},
+         .work = OneWorkGroup(tile.device()),
+         .name = tile.JobName("layer_norm"),
+         .words = &kWords,
+         .variant = {place, " & ", word}});
   }
 };
 

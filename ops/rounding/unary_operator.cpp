@@ -1,10 +1,12 @@
 #include "ops/rounding/unary_operator.h"
 
 #include <algorithm>
+#include <span>
 
 #include "framework/description.h"
 #include "framework/extents.h"
 #include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
@@ -59,10 +61,11 @@ bool UnaryOperator::Generate(const Tile& tile) {
 
 void DynamicUnaryOperator::RequireDense(const char* side,
                                         const TileTensorInfo_V2_0& operand) const {
-  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
-  const auto padded = std::mismatch(shape.begin(), shape.end(), pitch.begin()).first;
-  if (padded == shape.end()) return;
-  ZELK_LOG(FATAL) << side << " tensor cannot be reshaped to 1D!\ndim: " << padded - shape.begin()
+  if (IsDense(operand)) return;
+  const std::span<const uint32_t> shape = operand.shape.dims;
+  size_t padded = 1;
+  while (IsDense(shape.first(padded + 1), operand.pitch.dims)) ++padded;
+  ZELK_LOG(FATAL) << side << " tensor cannot be reshaped to 1D!\ndim: " << padded
                   << "\nopinfo=" << op_info;
 }
 

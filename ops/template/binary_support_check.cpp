@@ -1,6 +1,8 @@
 #include "ops/template/binary_support_check.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "framework/extents.h"
 #include "ops/template/halide_common.h"
@@ -8,6 +10,8 @@
 
 namespace brivon::zelk::ops {
 namespace {
+
+constexpr char kSeveralValues[] = "Not support per channel quant";
 
 // False where both scales are 0, or one is no number itself.
 bool CanMeet(const RealMultipliers& real) {
@@ -45,7 +49,7 @@ bool BinarySupportCheck::InputScales() {
   return !kQuantised8Bit.Has(info().inputs[0].type) ||
          (EightBitOperandsAreQuantised() &&
           Require(CanMeet(RealMultipliers(info())), "Input scales can't be brought together") &&
-          InputZeroPointsFitNegated(2));
+          NoScaleIsNegative() && InputZeroPointsFitNegated(2));
 }
 
 bool BinarySupportCheck::SingleQuantisation() {
@@ -59,7 +63,16 @@ bool BinarySupportCheck::SingleQuantisation() {
       is_shared = is_shared && own.scale == first.scale && own.zero_point == first.zero_point;
     }
   }
-  return Require(is_single || is_shared, "Not support per channel quant");
+  return Require(is_single || is_shared, kSeveralValues);
+}
+
+bool BinarySupportCheck::SingleQuantisationOfTerms() {
+  if (!SingleQuantisation()) return false;
+  const Tensor_V2_0& first = info().inputs[0];
+  const std::vector<int32_t>& values = first.quant_params.zero_point;
+  return Require(!kQuantised8Bit.Has(first.type) ||
+                     std::count(values.begin(), values.end(), values[0]) == std::ssize(values),
+                 kSeveralValues);
 }
 
 bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
@@ -68,7 +81,7 @@ bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
   const RealMultipliers real(info());
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
   return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason) &&
-         InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
+         NoScaleIsNegative() && InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
 }
 
 }  // namespace brivon::zelk::ops

@@ -34,6 +34,8 @@ class BinarySupportCheck : public SupportCheck {
   // Kernels know one scale and one zero point of an 8-bit operand. It may have more where all these
   // operands share them: which of two stored values is the larger then depends on neither.
   bool SingleQuantisation();
+  // The same for operators that add: the sum depends on the zero point even so.
+  bool SingleQuantisationOfTerms();
 
  private:
   bool FitMultipliers(const char* reason, bool is_strict);

@@ -60,6 +60,13 @@ std::string PlacementWords(const MappedTile& tile) {
   return words;
 }
 
+// The channel of the whole tensor with which the memory of a tile begins.
+uint64_t FirstChannel(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>& from = operand.src_offset.offsets;
+  const uint32_t own = operand.offset.offsets.back();
+  return from.empty() || from.back() < own ? 0 : from.back() - own;
+}
+
 }  // namespace
 
 std::string WidePointerOptions(const MappedTile& tile, const std::string& pointer,
@@ -99,7 +106,8 @@ MappedTile ElementwiseTemplate::MapOperands(const Tile& tile) const {
   MappedTile mapped{
       tile.job, map(tile.job.inputs, op_info.inputs), map(tile.job.outputs, op_info.outputs), {}};
   for (size_t i = op_info.inputs.size(); i < tile.job.inputs.size(); ++i) {
-    mapped.constants.push_back(tile.Map(tile.job.inputs[i]));
+    const uint64_t begin = FirstChannel(tile.job.inputs[0]) * sizeof(float);
+    mapped.constants.push_back(tile.Map(tile.job.inputs[i].memhdl, begin));
   }
   return mapped;
 }

@@ -16,8 +16,9 @@ struct MappedTile {
   const TileJob_V2_0& job;
   std::vector<MappedMemory> inputs;
   std::vector<MappedMemory> outputs;
-  std::vector<MappedMemory>
-      constants;  // that the operator added, which programs read from L1 alone
+  // Those that the operator added, which programs read from L1 alone: four bytes for each channel,
+  // from the first on that the memory of input 0 holds.
+  std::vector<MappedMemory> constants;
 };
 
 // An operator's name is that of its kernels, and begins the names of their programs:

@@ -44,12 +44,8 @@ void LogKernel(const CallLog& log, const GeneratedKernel& kernel, const char* op
                const GeneratedArguments& arguments) {
   log("[Halide] kernel_0: ", {kernel.name});
   for (const Argument& argument : Arguments(arguments)) {
-    if (argument.is_number()) {
-      log("[Halide] kernel_0: argument ",
-          {{argument.name(), [&] { return " = " + argument.Value(); }}});
-    } else if (argument.is_buffer()) {
-      log("[Halide] kernel_0: argument ", {{argument.name(), " is a buffer"}});
-    }
+    if (!argument.is_number() && !argument.is_buffer()) continue;
+    log("[Halide] kernel_0: argument ", {{"", argument}});
   }
   std::string placement;
   for (const auto& [name, memory] : arguments.buffers()) placement += PlacementOption(name, memory);

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "framework/log.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -40,23 +41,20 @@ struct FixedPoint {
   }
 };
 
-// Operands of one side may differ only by being a single element.
-bool ShareOneLayout(const std::vector<TileTensorInfo_V2_0>& operands) {
-  const TileTensorInfo_V2_0* first = nullptr;
-  for (const TileTensorInfo_V2_0& operand : operands) {
-    if (Product(operand.shape.dims) == 1) continue;
-    if (first == nullptr) first = &operand;
-    if (operand.shape.dims != first->shape.dims || operand.pitch.dims != first->pitch.dims) {
-      return false;
-    }
-  }
-  return true;
-}
-
-bool IsContiguous(const TileJob_V2_0& job, const std::vector<TileExtents>& operands) {
-  return ShareOneLayout(job.inputs) && ShareOneLayout(job.outputs) &&
-         std::all_of(operands.begin(), operands.end(), [](const TileExtents& operand) {
-           return operand.offset == RecordExtents{} && operand.shape == operand.pitch;
+// Whether the dimensions of a tile don't matter: the elements of every operand follow each other
+// like those of the output. An operand may also be a single element.
+bool IsContiguous(const std::vector<TileExtents>& operands, size_t inputs) {
+  const auto is_single = [](const TileExtents& operand) { return Product(operand.shape) == 1; };
+  const auto inputs_end = operands.begin() + static_cast<std::ptrdiff_t>(inputs);
+  const auto first = std::find_if_not(operands.begin(), inputs_end, is_single);
+  const uint32_t elements = Product(operands.back().shape);
+  return std::all_of(first, inputs_end,
+                     [&](const TileExtents& input) {
+                       return is_single(input) || input.shape == first->shape;
+                     }) &&
+         std::all_of(operands.begin(), operands.end(), [&](const TileExtents& operand) {
+           return operand.offset == RecordExtents{} && IsDense(operand.shape, operand.pitch) &&
+                  (is_single(operand) || Product(operand.shape) == elements);
          });
 }
 
@@ -71,19 +69,15 @@ std::vector<TileExtents> AllExtents(const TileJob_V2_0& job) {
 void FlattenToOneDimension(std::vector<TileExtents>& operands, const CallLog& log) {
   log("ReshapeTileJob: ", {"reshape_to_1D"});
   for (TileExtents& operand : operands) {
-    operand.shape = {1, 1, 1, Product(operand.shape)};
-    operand.pitch = {1, 1, 1, Product(operand.pitch)};
+    operand.shape = operand.pitch = {1, 1, 1, Product(operand.shape)};
   }
 }
 
 void FlattenToRows(std::vector<TileExtents>& operands, uint32_t row, const CallLog& log) {
   log("ReshapeTileJob: ", {"reshape_to_2D"});
-  const auto rows = [row](const RecordExtents& extents) {
-    return row == 0 ? 0 : Product(extents) / row;
-  };
   for (TileExtents& operand : operands) {
-    operand.shape = {1, 1, rows(operand.shape), row};
-    operand.pitch = {1, 1, rows(operand.pitch), row};
+    const uint32_t rows = row == 0 ? 0 : Product(operand.shape) / row;
+    operand.shape = operand.pitch = {1, 1, rows, row};
   }
 }
 
@@ -149,9 +143,9 @@ bool HalideCommon::IsBroadcastAccessL2(const ZelkOpInfo_V2_0& info) {
   const auto input1 = static_cast<int32_t>(bytes(info.inputs[0]));
   const auto input2 = static_cast<int32_t>(bytes(info.inputs[1]));
   const auto output = static_cast<int32_t>(bytes(info.outputs[0]));
-  ZELK_LOG(DEBUG) << "[Halide] input1_size = " << input1;
-  ZELK_LOG(DEBUG) << "[Halide] input2_size = " << input2;
-  ZELK_LOG(DEBUG) << "[Halide] output_size = " << output;
+  const CallLog log("", "", "IsBroadcastAccessL2");
+  log("[Halide] ",
+      {{"input1_size = ", input1}, {"input2_size = ", input2}, {"output_size = ", output}});
   return elements(info.inputs[0]) != 1 && elements(info.inputs[1]) != 1 &&
          int64_t{input1} + input2 + output > kL1Bytes;
 }
@@ -180,7 +174,7 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
   if (!inputGroups.empty() && !job.inputs.empty() &&
       std::all_of(inputGroups.begin(), inputGroups.end(), same_length) &&
       std::all_of(outputGroups.begin(), outputGroups.end(), same_length) &&
-      IsContiguous(job, operands)) {
+      IsContiguous(operands, job.inputs.size())) {
     const std::vector<size_t>& group = inputGroups.front();
     const uint32_t elements = Product(operands.front().shape);
     const uint32_t row = group.empty() ? 1 : static_cast<uint32_t>(group.back());
@@ -204,7 +198,7 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
 
 std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job, const CallLog& log) {
   std::vector<TileExtents> operands = AllExtents(job);
-  if (IsContiguous(job, operands)) FlattenToOneDimension(operands, log);
+  if (IsContiguous(operands, job.inputs.size())) FlattenToOneDimension(operands, log);
   if (log.is_on()) {
     TileJob_V2_0 flattened = job;
     auto extents = operands.begin();
@@ -254,6 +248,8 @@ bool HalideCommon::QuantizeMultiplierSmallerThanOne(double multiplier, int* quan
   }
   if (!std::isfinite(multiplier)) {
     ZELK_LOG(ERROR) << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than 1 << 31";
+    ZELK_LOG(ERROR)
+        << "QuantizeMultiplierSmallerThanOne: q_fixed should be less than max value of int32";
     return true;
   }
   const FixedPoint fixed(multiplier);
