@@ -83,7 +83,7 @@ class Operator : public ZelkOpBase {
       : Operator(info, std::move(delegate), kind, kind.log_name) {}
 
   // For operators that go by another name in DEBUG lines.
-  static constexpr const char* kLogName = nullptr;
+  static constexpr const char* kLogName = "";
 
   void Initialize() final;
   FusionInfo_V2_0& GetFusionInfo() final;

@@ -75,7 +75,7 @@ class ZelkOpRegistry {
 
  private:
   static constexpr const char* FirstOf(const char* name, const char* otherwise) {
-    return name == nullptr ? otherwise : name;
+    return *name == '\0' ? otherwise : name;
   }
 
   static constexpr OperatorKind kKind{Op::kName, FirstOf(Op::kLogName, Op::kName), Op::IsSupported,

@@ -27,7 +27,7 @@ std::function<void()> while_generating;  // what the host does while an operator
 class Echo : public ZelkOpBase {
  public:
   static constexpr char kName[] = "Echo";
-  static constexpr const char* kLogName = nullptr;
+  static constexpr const char* kLogName = "";
 
   Echo(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind&)
       : ZelkOpBase(info, std::move(delegate)) {}

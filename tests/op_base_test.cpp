@@ -19,7 +19,7 @@ int living = 0;
 class Probe : public ZelkOpBase {
  public:
   static constexpr char kName[] = "Probe";
-  static constexpr const char* kLogName = nullptr;
+  static constexpr const char* kLogName = "";
 
   Probe(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind&)
       : ZelkOpBase(info, std::move(delegate)) {

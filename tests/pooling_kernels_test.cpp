@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
@@ -58,6 +60,86 @@ TEST(PoolingKernelsTest, AverageKernelsStartAtTheFirstWindowOfATile) {
     EXPECT_EQ(host.Generate(job), launch);
     EXPECT_THAT(log.Take(), HasSubstr("::GenKernels: kernel created before"));
   }
+}
+
+TEST(PoolingKernelsTest, TheLogTellsWhatATileLaunches) {
+  Pool pool{kAveragePool, Type::Int8, 1 / 32.f, 1 / 16.f, 3, 40};
+  pool.options = Window(3, 2, 2, {}, Activation::RELU_N1_TO_1);
+  Host host;
+  host.Create(pool.Describe());
+  TileJob_V2_0 job = host.MakeJob({{{kL1, {1, 4, 8, 32}}}, {{kL1, {1, 2, 4, 32}}}, {1}, {2}});
+  job.inputs[0].padding.pad_size = {{9, 9}, {4, 5}, {6, 7}};
+  KeptLog log(1);
+  host.Generate(job);
+  std::string lines = log.Take();
+  lines = std::regex_replace(lines, std::regex("\n( [^\n]*)?(?=\n)"), "");  // of the tile jobs
+  lines = std::regex_replace(lines, std::regex(kAverageKernel), "<kernel>");
+  EXPECT_EQ(lines,
+            "DEBUG: [Halide] AveragePool2D::GenKernels: [1/2]\n"
+            "DEBUG: [Halide] AveragePool2D::_input_offset_32 = 3\n"
+            "DEBUG: [Halide] AveragePool2D::_output_offset_32 = 40\n"
+            "DEBUG: [Halide] AveragePool2D::_output_multiplier_32 = 1073741824\n"
+            "DEBUG: [Halide] AveragePool2D::_output_shift_32 = 20\n"
+            "DEBUG: [Halide] AveragePool2D::_input_offset_32 = 3\n"
+            "DEBUG: [Halide] AveragePool2D::_activation_min_32 = 0\n"
+            "DEBUG: [Halide] AveragePool2D::_activation_max_32 = 0\n"
+            "DEBUG: [Halide] AveragePool2D::_filterW_32 = 2\n"
+            "DEBUG: [Halide] AveragePool2D::_filterH_32 = 3\n"
+            "DEBUG: [Halide] AveragePool2D::_strideW_32 = 2\n"
+            "DEBUG: [Halide] AveragePool2D::_strideH_32 = 2\n"
+            "DEBUG: [Halide] AveragePool2D::_pad_left_32 = 6\n"
+            "DEBUG: [Halide] AveragePool2D::_pad_right_32 = 7\n"
+            "DEBUG: [Halide] AveragePool2D::_pad_top_32 = 4\n"
+            "DEBUG: [Halide] AveragePool2D::_pad_bottom_32 = 5\n"
+            "DEBUG: Original tilejob: \n"
+            "DEBUG: New tilejob: \n"
+            "DEBUG: final tilejob: \n"
+            "DEBUG: [Halide] AveragePool2D::_activation_min_32 = 24\n"
+            "DEBUG: [Halide] AveragePool2D::_activation_max_32 = 56\n"
+            "DEBUG: [Halide] kernel_0: <kernel>\n"
+            "DEBUG: [Halide] kernel_0: argument _output is a buffer\n"
+            "DEBUG: [Halide] kernel_0: argument _input is a buffer\n"
+            "DEBUG: [Halide] kernel_0: argument _filterH = 3\n"
+            "DEBUG: [Halide] kernel_0: argument _filterW = 2\n"
+            "DEBUG: [Halide] kernel_0: argument _input_extent_1 = 8\n"
+            "DEBUG: [Halide] kernel_0: argument _input_extent_2 = 4\n"
+            "DEBUG: [Halide] kernel_0: argument _input_min_0 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _input_min_1 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _input_min_2 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _input_min_3 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _input_stride_1 = 32\n"
+            "DEBUG: [Halide] kernel_0: argument _input_stride_2 = 256\n"
+            "DEBUG: [Halide] kernel_0: argument _input_stride_3 = 1024\n"
+            "DEBUG: [Halide] kernel_0: argument _strideW = 2\n"
+            "DEBUG: [Halide] kernel_0: argument _output_extent_0 = 32\n"
+            "DEBUG: [Halide] kernel_0: argument _output_extent_1 = 4\n"
+            "DEBUG: [Halide] kernel_0: argument _output_extent_2 = 2\n"
+            "DEBUG: [Halide] kernel_0: argument _output_extent_3 = 1\n"
+            "DEBUG: [Halide] kernel_0: argument _output_min_0 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _output_min_1 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _output_min_2 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _output_min_3 = 0\n"
+            "DEBUG: [Halide] kernel_0: argument _output_stride_1 = 32\n"
+            "DEBUG: [Halide] kernel_0: argument _output_stride_2 = 128\n"
+            "DEBUG: [Halide] kernel_0: argument _output_stride_3 = 256\n"
+            "DEBUG: [Halide] kernel_0: argument _output_multiplier = 1073741824\n"
+            "DEBUG: [Halide] kernel_0: argument _strideH = 2\n"
+            "DEBUG: [Halide] kernel_0: argument _pad_top = 4\n"
+            "DEBUG: [Halide] kernel_0: argument _pad_bottom = 5\n"
+            "DEBUG: [Halide] kernel_0: argument _pad_left = 6\n"
+            "DEBUG: [Halide] kernel_0: argument _pad_right = 7\n"
+            "DEBUG: [Halide] kernel_0: argument _output_shift = 20\n"
+            "DEBUG: [Halide] kernel_0: argument _output_offset = 40\n"
+            "DEBUG: [Halide] kernel_0: argument _input_offset = 3\n"
+            "DEBUG: [Halide] kernel_0: argument _activation_min = 24\n"
+            "DEBUG: [Halide] kernel_0: argument _activation_max = 56\n"
+            "DEBUG: clFlags =  -DHALIDE_GEN \n"
+            "DEBUG: kernelFlags = -DBUILD_<kernel> -D__address_space__output=__fast_global "
+            "-D__uni_ptr__output_ureg=fast_global -D__address_space__input=__fast_global "
+            "-D__uni_ptr__input_ureg=fast_global\n"
+            "DEBUG: CreateKernelWithCLBinary!\n"
+            "DEBUG: [Halide] <kernel>::global_dim=64x1x1\n"
+            "DEBUG: [Halide] <kernel>::local_dim=64x1x1\n");
 }
 
 TEST(PoolingKernelsTest, OnlyTilesThatBeginBetweenWindowsAreMoved) {

@@ -76,7 +76,7 @@ bool PadZero_RightDown(const Tile& tile, const TSubTile& buffer, const RecordExt
   for (const auto& [letter, fill_name, skipped, origin, region] : margins) {
     const uint64_t size = region[0] * region[1] * region[2] * region[3];
     tile.log("<name>::PadZero_RightDown: ",
-             {{"", [&] {
+             {{"", [&, &letter = letter, &origin = origin, &region = region] {
                  return std::vector{"fill_region" + letter + " = [" + TextOfAll(region) + "]",
                                     "origin" + letter + " = [" + TextOfAll(origin) + "]",
                                     letter + ".row_pitch = " + std::to_string(row_pitch),

@@ -55,6 +55,13 @@ class AveragePool2D : public Pooling {
   static constexpr char kName[] = "[Halide] AveragePool2D";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+    const auto* options = OptionsOf<Pool2DOptions>(info);
+    if (options != nullptr) {
+      check.log({{"kernel_height=", options->mFilterHeight},
+                 {"kernel_width=", options->mFilterWidth},
+                 {"kernel_strideH=", options->mStrideH},
+                 {"kernel_strideW=", options->mStrideW}});
+    }
     if (!(check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
           check.OutputRank(0) && check.InputType(0, kQuantised8Bit) &&
           check.OutputType(0, kQuantised8Bit) && check.SameType(0, 0) &&
@@ -63,26 +70,26 @@ class AveragePool2D : public Pooling {
           HasPoolingOptions(check, info))) {
       return false;
     }
-    const auto& options = *OptionsOf<Pool2DOptions>(info);
     const double multiplier = ShiftedMultiplier(info);
-    const int32_t largest_stride = SpansInput(options, info.inputs[0].shape)
+    const int32_t largest_stride = SpansInput(*options, info.inputs[0].shape)
                                        ? std::numeric_limits<int32_t>::max()
                                        : kLargestStride;
-    return check.Within("Filter height", options.mFilterHeight, 1, kLargestFilter) &&
-           check.Within("Filter width", options.mFilterWidth, 1, kLargestFilter) &&
-           check.Require(options.mStrideH == options.mStrideW,
+    return check.Within("Filter height", options->mFilterHeight, 1, kLargestFilter) &&
+           check.Within("Filter width", options->mFilterWidth, 1, kLargestFilter) &&
+           check.Require(options->mStrideH == options->mStrideW,
                          "Stride height is not equal to stride width") &&
            check.RequireQuietly(multiplier > 0 && multiplier < 1,
                                 "_real_output_multiplier must be > 0.0 and < 1.0") &&
-           check.Within("Stride height", options.mStrideH, 1, largest_stride) &&
+           check.Within("Stride height", options->mStrideH, 1, largest_stride) &&
            check.EightBitOperandsAreQuantised() && check.InputZeroPointFitsByte(0) &&
            check.OutputZeroPointFitsByte(0);
   }
 
  private:
   void ProposeTiles() override {
-    ProposeWindowTiles({1, window_.height.stride, window_.width.stride, 64}, 0);
-    tile_info.tile_axis = static_cast<int32_t>(op_info.inputs[0].shape.dims.size()) - 2;  // width
+    log({{"kernel_size[0]=", window_.height.filter}, {"kernel_size[1]=", window_.width.filter}});
+    const int32_t width = static_cast<int32_t>(op_info.inputs[0].shape.dims.size()) - 2;
+    ProposeWindowTiles({1, window_.height.stride, window_.width.stride, 64}, width, 0);
   }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
@@ -91,29 +98,44 @@ class AveragePool2D : public Pooling {
 
   bool Generate(const Tile& tile) override {
     if (!HasShortStrides(tile.job, kName, std::numeric_limits<int32_t>::max())) return false;
-    const GeneratedKernel& kernel =
-        op_info.inputs[0].type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel;
-    const Tensor_V2_0& result = op_info.outputs[0];
+    const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
     const Rescaling rescaling(FirstZeroPoint(result), ShiftedMultiplier(op_info));
     const StoredRange range(result.type, options_->mFusedActivationFunction, FirstScale(result),
                             rescaling.offset);
+    const auto& pad_size = tile.job.inputs[0].padding.pad_size;
+    const auto [top, bottom] = PaddingOf(1, pad_size);
+    const auto [left, right] = PaddingOf(2, pad_size);
+    tile.log("<name>::", {{"_input_offset_32 = ", FirstZeroPoint(source)},
+                          {"_output_offset_32 = ", rescaling.offset},
+                          {"_output_multiplier_32 = ", rescaling.multiplier},
+                          {"_output_shift_32 = ", rescaling.right_shift},
+                          {"_input_offset_32 = ", FirstZeroPoint(source)},
+                          "_activation_min_32 = 0",
+                          "_activation_max_32 = 0",
+                          {"_filterW_32 = ", window_.width.filter},
+                          {"_filterH_32 = ", window_.height.filter},
+                          {"_strideW_32 = ", window_.width.stride},
+                          {"_strideH_32 = ", window_.height.stride},
+                          {"_pad_left_32 = ", left},
+                          {"_pad_right_32 = ", right},
+                          {"_pad_top_32 = ", top},
+                          {"_pad_bottom_32 = ", bottom}});
 
     TileJob_V2_0 legal =
         HalideCommon::LegalizeTileJob(tile.job, std::vector<size_t>(tile.job.inputs.size(), 4),
                                       std::vector<size_t>(tile.job.outputs.size(), 4));
+    tile.log("", {{"Original tilejob: ", tile.job}, {"New tilejob: ", legal}});
     StartAtWindow(window_.height, 1, legal.inputs[0]);
     StartAtWindow(window_.width, 2, legal.inputs[0]);
-    ZELK_LOG(DEBUG) << "Original tilejob: " << tile.job;
-    ZELK_LOG(DEBUG) << "final tilejob: " << legal;
-    const MappedMemory input_memory(GetMemoryObject(legal.inputs[0], 1));
-    const MappedMemory output_memory(GetMemoryObject(legal.outputs[0], 1));
+    tile.log("", {{"final tilejob: ", legal}});
+    tile.log("<name>::",
+             {{"_activation_min_32 = ", range.lowest}, {"_activation_max_32 = ", range.highest}});
+    const MappedMemory input_memory = tile.MapAtOffset(legal.inputs[0], source.type);
+    const MappedMemory output_memory = tile.MapAtOffset(legal.outputs[0], result.type);
     OperandGeometry input(TileExtents(legal.inputs[0])), output(TileExtents(legal.outputs[0]));
     input.origin = output.origin = {};  // the buffers begin with the tile
 
     const auto byte = [](int32_t value) { return static_cast<uint8_t>(value); };
-    const auto& pad_size = tile.job.inputs[0].padding.pad_size;
-    const auto [top, bottom] = PaddingOf(1, pad_size);
-    const auto [left, right] = PaddingOf(2, pad_size);
     GeneratedArguments arguments;
     arguments.Add("_output", output_memory);
     arguments.Add("_input", input_memory);
@@ -135,10 +157,11 @@ class AveragePool2D : public Pooling {
     arguments.Add("_pad_right", right);
     arguments.Add("_output_shift", byte(rescaling.right_shift));
     arguments.Add("_output_offset", byte(rescaling.offset));
-    arguments.Add("_input_offset", byte(FirstZeroPoint(op_info.inputs[0])));
+    arguments.Add("_input_offset", byte(FirstZeroPoint(source)));
     arguments.Add("_activation_min", byte(range.lowest));
     arguments.Add("_activation_max", byte(range.highest));
-    return LaunchGenerated(tile, kernel, arguments.Finish());
+    return LaunchGenerated(tile, source.type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel,
+                           arguments.Finish());
   }
 };
 

@@ -3,6 +3,7 @@
 #include <limits>
 #include <optional>
 
+#include "framework/extents.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
@@ -119,10 +120,30 @@ class MaxPool2D : public Pooling {
 
  private:
   static constexpr KernelWords kWords{
+      .argument = nullptr,
+      .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
       .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
       .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
       .refused_launch = "FATAL: <name>::addNDRangeKernelVLX, err: "};
+
+  void Prepare() override {
+    Pooling::Prepare();
+    constexpr const char* kActivations[] = {"None", "RELU", "RELU1", "RELU6"};
+    const ActivationFunctionType activation = options_->mFusedActivationFunction;
+    const Tensor_V2_0 &input = op_info.inputs[0], &output = op_info.outputs[0];
+    log({{"mScaleInput0 = ", FirstScale(input)},
+         {"mScaleOutput0 = ", FirstScale(output)},
+         {"mZeroPntInput0 = ", FirstZeroPoint(input)},
+         {"mZeroPntOutput0 = ", FirstZeroPoint(output)},
+         {"strideH = ", window_.height.stride},
+         {"strideW = ", window_.width.stride},
+         {"filterHeight = ", window_.height.filter},
+         {"filterWidth = ", window_.width.filter},
+         {"", options_->mPadding},
+         {"fused_activation_function = ",
+          kActivations[IsActivationSupported(activation) ? static_cast<int>(activation) : 0]}});
+  }
 
   void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
     if (pitches.empty() || pitches[0].dims.empty()) return;
@@ -133,9 +154,8 @@ class MaxPool2D : public Pooling {
   void ProposeTiles() override {
     const int32_t columns =
         window_.width.stride > 1 ? std::numeric_limits<int32_t>::max() : window_.width.filter;
-    ProposeWindowTiles({1, window_.height.filter, columns, kChannelBlock},
+    ProposeWindowTiles({1, window_.height.filter, columns, kChannelBlock}, 3,
                        StoredRange(op_info.inputs[0].type).lowest);
-    tile_info.tile_axis = 3;
   }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
@@ -147,25 +167,37 @@ class MaxPool2D : public Pooling {
     const std::optional<TileArguments> described =
         DescribeTile(tile.job, window_.height.stride, kName);
     if (!described) return false;
-    const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
+    const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
+    const MappedMemory input = tile.Map(from), output = tile.Map(to);
+    tile.log({{"tileInputShape = ", [&] { return FourDimensional(from.shape); }},
+              {"tileOutputShape = ", [&] { return FourDimensional(to.shape); }},
+              {"tileInputPitch4D = ", [&] { return FourDimensional(from.pitch); }},
+              {"tileOutputPitch4D = ", [&] { return FourDimensional(to.pitch); }}});
 
     const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
     const ActivationFunctionType activation = options_->mFusedActivationFunction;
     const Variant variant{.is_signed = source.type == TensorDataType::Int8,
                           .requantises = NeedsRequantisation(op_info),
                           .activates = IsActivationSupported(activation)};
-    ZELK_LOG(DEBUG) << "clFlags = " << variant.BuildCLFlags(input, output);
     const QuantParms quant_parms(op_info);
     ArgumentList arguments;
     if (variant.activates) {
       const StoredRange range(result.type, activation, double{FirstScale(result)},
                               FirstZeroPoint(result));
+      tile.log({{"reluMin = ", range.lowest}, {"reluMax = ", range.highest}});
       arguments.Add(
           {{"", static_cast<uint8_t>(range.lowest)}, {"", static_cast<uint8_t>(range.highest)}});
     }
     if (variant.requantises) {
-      arguments.Add({{"", quant_parms}, {"", FirstScale(source) / FirstScale(result)}});
+      const float scale = FirstScale(source) / FirstScale(result);
+      tile.log({{"inputZeroPt = ", +quant_parms.inputZeroPt},
+                {"outputZeroPt = ", +quant_parms.outputZeroPt},
+                {"left_shift = ", +quant_parms.left_shift},
+                {"outputShift = ", +quant_parms.outputShift},
+                {"scale = ", scale}});
+      arguments.Add({{"", quant_parms}, {"", scale}});
     }
+    tile.log("", {{"clFlags = ", [&] { return variant.BuildCLFlags(input, output); }}});
     arguments.Add({{"0", input.placed()},
                    {"1", output.placed()},
                    {"2", described->param4D},
@@ -178,7 +210,7 @@ class MaxPool2D : public Pooling {
     return tile.Launch({.program = variant.ProgramFor(input, output),
                         .kernel = kKernel,
                         .arguments = arguments,
-                        .work = OneWorkGroup(tile.target.clinfo.device),
+                        .work = OneWorkGroup(tile.device()),
                         .name = kKernel + tile.JobName(""),
                         .words = &kWords});
   }

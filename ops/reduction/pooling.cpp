@@ -50,9 +50,8 @@ void Pooling::Prepare() {
   window_ = PoolingWindow(*options_);
 }
 
-void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t padding_value) {
-  tile_info.type = kWindowTiles;
-  tile_info.data_format = kChannelsLast;
+void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t axis,
+                                 int32_t padding_value) {
   tile_info.filter_cfg = {.stride_w = window_.width.stride,
                           .stride_h = window_.height.stride,
                           .filter_w = window_.width.filter,
@@ -61,14 +60,15 @@ void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t 
   tile_info.padinfo.mode = 0;
   tile_info.padinfo.constant = padding_value;
   for (const auto& pad : options_->mPadding.pad_size) tile_info.padinfo.pad_size.push_back(pad);
-  ZELK_LOG(DEBUG) << name() << "::GetTileInfo: tile_info_.padinfo=" << tile_info.padinfo;
+  log({{"tile_info_.padinfo=", tile_info.padinfo}});
 
   Shape_V2_0 tile = op_info.inputs[0].shape;
   for (size_t d = 0; d < tile.dims.size(); ++d) {
     const auto extent = static_cast<int32_t>(tile.dims[d]);
     tile.dims[d] = static_cast<uint32_t>(std::min(extent, largest[d]));
   }
-  tile_info.basic_tile_shape.push_back(std::move(tile));
+  ProposeBasicTiles({std::move(tile)}, axis);
+  tile_info.type = kWindowTiles;
 }
 
 std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inputs,
@@ -78,12 +78,17 @@ std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inpu
   const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
   Shape_V2_0 shape = FourDimensional(inputs[0].first);
   Offset_V2_0 offset = FourDimensional(inputs[0].second);
-  const auto pool_along = [&](size_t d, const WindowAxis& axis) {
+  const std::pair<size_t, const WindowAxis&> axes[] = {{1, window_.height}, {2, window_.width}};
+  for (const auto& [d, axis] : axes) {
+    const bool reaches_end = uint64_t{offset.offsets[d]} + shape.dims[d] >= input.dims[d];
+    if (offset.offsets[d] == 0) shape.dims[d] += static_cast<uint32_t>(axis.before);
+    if (reaches_end) shape.dims[d] += static_cast<uint32_t>(axis.after);
+  }
+  log("<name>::<method>:", {{"input_shape = ", shape}, {"input_offset = ", offset}});
+
+  for (const auto& [d, axis] : axes) {
     const int64_t start = static_cast<int32_t>(offset.offsets[d]);
-    const int64_t end = start + static_cast<int32_t>(shape.dims[d]);
-    int64_t padded = end - start;
-    if (start == 0) padded += axis.before;
-    if (end >= input.dims[d]) padded += axis.after;
+    const int64_t padded = static_cast<int32_t>(shape.dims[d]);
     const int64_t windows = padded < axis.filter ? 1 : (padded - axis.filter) / axis.stride + 1;
 
     const double position = static_cast<double>(start + axis.before) / axis.stride;
@@ -92,15 +97,12 @@ std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inpu
     offset.offsets[d] = static_cast<uint32_t>(output_start);
     shape.dims[d] =
         static_cast<uint32_t>(std::clamp<int64_t>(output.dims[d] - output_start, 0, windows));
-  };
-  pool_along(1, window_.height);
-  pool_along(2, window_.width);
+  }
 
   const auto missing = static_cast<std::ptrdiff_t>(4 - op_info.outputs[0].shape.dims.size());
   shape.dims.erase(shape.dims.begin(), shape.dims.begin() + missing);
   offset.offsets.erase(offset.offsets.begin(), offset.offsets.begin() + missing);
-  ZELK_LOG(DEBUG) << name() << "::GetOutputShapeOffset:output_shape = " << shape;
-  ZELK_LOG(DEBUG) << name() << "::GetOutputShapeOffset:output_offset = " << offset;
+  log("<name>::<method>:", {{"output_shape = ", shape}, {"output_offset = ", offset}});
   return {{shape, offset}};
 }
 

@@ -45,16 +45,16 @@ class Pooling : public Operator {
   // Of the output position of an input tile that begins between two windows.
   enum class Rounding { kDown, kUp };
 
+  void Prepare() override;
   // Proposes tiles of at most this size, from the outermost dimension on, padded with the value.
-  void ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t padding_value);
+  // The host cuts along the axis.
+  void ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t axis,
+                          int32_t padding_value);
   std::vector<ShapeOffset> PoolTiles(const std::vector<ShapeOffset>& inputs,
                                      Rounding rounding) const;
 
   const Pool2DOptions* options_ = nullptr;
   PoolingWindow window_;
-
- private:
-  void Prepare() override;
 };
 
 }  // namespace brivon::zelk::ops

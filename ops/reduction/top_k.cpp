@@ -14,9 +14,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kName[] = "[VLX NN] TopK";
-constexpr char kNoProgram[] = "::kernel Unsupported build combination! Run empty kernel!";
-constexpr char kRefusedLaunch[] = "[VLX NN] TopK::addNDRangeKernelVLX";
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16};
 constexpr TypeSet kPositions{TensorDataType::Int32};
 constexpr uint32_t kLargestExtent = std::numeric_limits<uint16_t>::max();  // that a kernel takes
