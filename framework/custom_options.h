@@ -8,6 +8,12 @@
 
 namespace brivon::zelk::ops {
 
+// What the custom options of ZelkOpBase are: nlohmann::json under a name that needs no include.
+struct CustomOptions {
+  nlohmann::json json;
+  operator const nlohmann::json&() const { return json; }
+};
+
 // Null when the description has none, or, after an ERROR line, when its text is malformed.
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info);
 

@@ -59,8 +59,8 @@ ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
 ZelkOpBase::ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
     : op_info(info),
       mem_delegate(std::move(delegate)),
-      parsed_options_(std::make_unique<const nlohmann::json>(
-          info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr)),
+      parsed_options_(
+          new CustomOptions{info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr}),
       custom_options(*parsed_options_) {
   fusion_info.op_info = info;
 }

@@ -285,7 +285,7 @@ TEST_F(OpBaseTest, MalformedCustomOptionsCountAsNone) {
   info.custom_option = "{\"flag\": tru";
   info.custom_option_size = 1;
   OperatorHandle op = Create(info, Delegate());
-  EXPECT_TRUE(static_cast<Probe&>(*op).custom_options.is_null());
+  EXPECT_TRUE(static_cast<Probe&>(*op).custom_options.json.is_null());
   const auto log = zelk_platform::TakeLog();
   ASSERT_EQ(log.size(), 1u);
   EXPECT_EQ(log[0].priority, 6);

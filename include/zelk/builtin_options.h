@@ -34,7 +34,7 @@ struct Padding {
   std::vector<std::pair<int, int>> pad_size;
 
   void push_back(const std::pair<int, int>& pad) { pad_size.push_back(pad); }
-  bool operator==(const Padding&) const = default;
+  bool operator==(const Padding& other) const { return pad_size == other.pad_size; }
 };
 
 // The code tells the class of an object; nothing is virtual.

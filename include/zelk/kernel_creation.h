@@ -1,5 +1,5 @@
 // Kernels from the library's device programs, and from source text for hosts. The programs are
-// declared in zelk/kernel_binaries.h, which the build writes to the folder include/ of its own.
+// declared in zelk/kernel_binaries.h, which the build writes.
 #pragma once
 
 #include <string>

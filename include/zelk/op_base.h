@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <utility>
 #include <vector>
@@ -36,6 +35,7 @@ struct MemDelegate {
   std::vector<uint32_t> layer_list;
 };
 
+struct CustomOptions;
 class ZelkOpBase;
 using MemDelegateHandle = std::unique_ptr<MemDelegate, void (*)(MemDelegate*)>;
 using OperatorHandle = std::unique_ptr<ZelkOpBase, void (*)(ZelkOpBase*)>;
@@ -115,11 +115,11 @@ class ZelkOpBase : public ZelkOpAllocator {
   MemDelegateHandle mem_delegate;
 
  private:
-  // Apart, so that only who reads the options has to include the whole of JSON.
-  const std::unique_ptr<const nlohmann::json> parsed_options_;
+  // Apart, since a host may have no JSON library.
+  const std::unique_ptr<const CustomOptions> parsed_options_;
 
  protected:
-  const nlohmann::json& custom_options;  // null unless a custom operator came with options
+  const CustomOptions& custom_options;  // null unless a custom operator came with options
 };
 
 template <>
