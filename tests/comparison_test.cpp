@@ -163,7 +163,7 @@ TEST(GreaterTest, TheWholeLogOfATile) {
             " -DDST_ADDR_SPACE=__fast_global -DDST_TYPE=uchar"
             " -DDST_PTR_UNI_PTR_T=uni_fast_global_uchar_ptr_t -DREQUANT_MODE \n"
             "DEBUG: ::CreateKernelForTarget: use pre-build kernel binary:"
-            " vlxapi_tile_greater_i8_requant_broadcast_l1\n"
+            " vlxapi_tile_greater_i8_requant_broadcast_l1_bin\n"
             R"(DEBUG: ::GenKernelsBroadcast: ui_output_n = 1
 DEBUG: ::GenKernelsBroadcast: ui_output_h = 1
 DEBUG: ::GenKernelsBroadcast: ui_output_w = 2

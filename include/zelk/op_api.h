@@ -1,5 +1,16 @@
 // The first-version interface: a host that shares the library's C++ records lists the operators,
 // asks what they support and creates them.
+//
+// What holds for the tiles that a host generates, whichever interface it uses:
+//
+// - The tiles of an operator with internal memory share it. Let each wait for the one before.
+// - Cut BatchMatMul, TopK and ReduceMath by input tiles, and take the output tiles that
+//   GetOutputShapeOffset names for them.
+// - These operators take every operand from the start of its memory, whatever the tile's offset
+//   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
+//   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
+//   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice.
+// - The boxes of DetectionPostprocess lie packed by four.
 #pragma once
 
 #include <string>

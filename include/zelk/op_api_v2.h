@@ -14,7 +14,9 @@
 //   bufOpenclInfo                                      OpenCLInfo
 //
 // Every call answers false after one ERROR line when an argument is null or the context doesn't
-// hold the op id. A buffer handed out lives as long as the context or serializer that wrote it.
+// hold the op id. Buffers are trusted, not verified: one that is damaged or of another kind ends in
+// undefined behaviour. What op_api.h says about tiles holds here, too. A buffer handed out lives as
+// long as the context or serializer that wrote it.
 #pragma once
 
 #include <cstdint>

@@ -33,6 +33,8 @@ class Cast : public ElementwiseTemplate {
     return TensorTypeToProgramWord(from) + (from == to ? "" : TensorTypeToProgramWord(to));
   }
 
+  JoinedText LoggedProgram(std::string_view program) const override { return {" ", program}; }
+
   void AddExtraFlags(const MappedTile&, std::string& buildOptions) const override {
     const TensorDataType from = op_info.inputs[0].type, to = op_info.outputs[0].type;
     if (to == TensorDataType::Bfloat16) {

@@ -27,6 +27,7 @@ class QuantisedConversion : public ElementwiseTemplate {
 
   std::string ProgramVariant() const override;
   void AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const override;
+  JoinedText LoggedProgram(std::string_view program) const override { return {" ", program}; }
 
  private:
   virtual ConstantNames Constants() const = 0;

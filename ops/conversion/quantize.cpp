@@ -33,20 +33,9 @@ class Quantize : public QuantisedConversion {
                     TypeOptionWord(op_info.outputs[0].type);
   }
 
-  // The log has always named two programs without a blank in front.
-  KernelLaunch CreateKernelForTarget(const Tile& tile, const MappedTile& mapped, bool is_padded,
-                                     const ArgumentList& arguments) const override {
-    KernelLaunch launch =
-        QuantisedConversion::CreateKernelForTarget(tile, mapped, is_padded, arguments);
-    static const KernelWords kWordsWithoutBlank = [&launch] {
-      KernelWords words = *launch.words;
-      words.created = "<opname>::CreateKernelForTarget: use pre-build kernel binary:<program>";
-      return words;
-    }();
-    if (std::string_view(launch.program).ends_with("_f16i8_high_precision_dram_bin")) {
-      launch.words = &kWordsWithoutBlank;
-    }
-    return launch;
+  JoinedText LoggedProgram(std::string_view program) const override {
+    const bool has_no_blank = program.ends_with("_f16i8_high_precision_dram");  // as logs have it
+    return {has_no_blank ? "" : " ", program};
   }
 
   void AddSharedValues(ArgumentList& args) const override {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr KernelWords WordsFor(const char* reused, const char* refused_launch) {
   return {.shows_arguments_last = true,
-          .created = "<opname>::CreateKernelForTarget: use pre-build kernel binary: <program>",
+          .created = "<opname>::CreateKernelForTarget: use pre-build kernel binary:<variant>",
           .reused = reused,
           .no_program =
               "<kernel>::CreateKernelForTarget: kernel Unsupported build combination!: "
@@ -133,13 +133,15 @@ ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_
 KernelLaunch ElementwiseTemplate::CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
                                                         bool is_padded,
                                                         const ArgumentList& arguments) const {
-  return {.program = {name(), "_", ProgramVariant(), is_broadcast_ ? "_broadcast_" : "_",
-                      PlacementWords(mapped), "_bin"},
+  const JoinedText program = {name(), "_", ProgramVariant(), is_broadcast_ ? "_broadcast_" : "_",
+                              PlacementWords(mapped)};
+  return {.program = {program, "_bin"},
           .kernel = {name(), is_padded ? "_4d" : ""},
           .arguments = arguments,
           .work = OneWorkGroup(tile.device()),
           .name = tile.JobName(op_info.custom_opname),
-          .words = is_broadcast_ ? &kBroadcastWords : &kWords};
+          .words = is_broadcast_ ? &kBroadcastWords : &kWords,
+          .variant = LoggedProgram(program)};
 }
 
 std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {

@@ -40,6 +40,11 @@ class ElementwiseTemplate : public Operator {
   // Arguments behind those of the template.
   virtual void SetExtraArgs(const MappedTile&, ArgumentList&) const {}
 
+  // How the log shows the program of a new kernel, of which this is the name without its ending.
+  virtual JoinedText LoggedProgram(std::string_view program) const {
+    return {" ", program, "_bin"};
+  }
+
   // The launch of the kernel that was built for where the tile lies.
   virtual KernelLaunch CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
                                              bool is_padded, const ArgumentList& arguments) const;
