@@ -200,7 +200,9 @@ TEST(LstmTest, MixedPlacementsRunTheEmptyKernel) {
                       "-DM_INPUT=global -DM_INPUT_TO_INPUT_WEIGHT=global "),
             HasSubstr("-DM_CELL_STATE_OUT=global -DM_OUTPUT=fast_global \n")));
   EXPECT_EQ(host.Generate(tile), "launch empty_test_bin:empty 64/64 \"QLSTM_L3_Q1\" after 0\n");
-  EXPECT_THAT(log.Take(), Not(HasSubstr("ERROR")));
+  EXPECT_THAT(log.Take(),
+              AllOf(HasSubstr("[VLX NN] QLSTM::GenKernels: kernel with same arg already exist\n"),
+                    Not(HasSubstr("ERROR"))));
 }
 
 // A refused launch uses up its number, a refused argument doesn't.

@@ -218,7 +218,7 @@ class LSTM : public Operator {
   static constexpr KernelWords kWords{
       .argument = nullptr,
       .created = "<name>::GenKernels: Create a new kernel with binary header(<variant>)",
-      .reused = "<name>::GenKernels: kernel with same arg already exists",
+      .reused = "<name>::GenKernels: kernel with same arg already exist",
       .bound = "<name>::SetArg(<index>) <outcome>, arg name: <argument>",
       .no_program = "<name>::GenKernels: Unsupported build combination! Run empty kernel!",
       .refused_buffer = "ERROR: <name>::GenKernels: failed to set args to kernel object, err: ",
