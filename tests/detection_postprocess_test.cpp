@@ -1,4 +1,5 @@
 // The device work of DetectionPostprocess.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <sstream>
@@ -112,6 +113,18 @@ TEST(DetectionPostprocessTest, ThreeTilesInARow) {
             Word(1.0f / 256) + ", u32 0, u32 900, u32 10\n");
     EXPECT_EQ(host.events.size(), 1u);
   }
+}
+
+// Its name is spelled in two ways, and the tile is only told in one.
+TEST(DetectionPostprocessTest, TheLogBeginsWithTheTile) {
+  Host host;
+  host.Create(DescribeCustomDetection());
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  KeptLog log(1);
+  host.Generate(WholeCustomTile());
+  EXPECT_THAT(log.Take(),
+              testing::StartsWith("DEBUG: [VLX NN] DetectionPostProcess::GenKernels: [0/1]\n"
+                                  "DEBUG: GetZelkOpInfo() = "));
 }
 
 TEST(DetectionPostprocessTest, InitialisingAgainKeepsTheInternalMemory) {

@@ -9,7 +9,6 @@
 
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "framework/tile_position.h"
 #include "framework/tile_rules.h"
 #include "ops/detection/detection_options.h"
 #include "ops/detection/detection_stages.h"
@@ -174,9 +173,6 @@ DetectionMemory DetectionPostprocess::MapMemory(const Tile& tile) const {
 }
 
 bool DetectionPostprocess::Generate(const Tile& tile) {
-  // The one DEBUG line that spells the name like ERROR lines.
-  tile.log(kName, {{"::GenKernels: [",
-                    [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   // The kernels are told how many boxes and detections there are, but nothing about the tile.
   if (!HasWholeOperands(tile.job, op_info, kName)) return false;
   const WorkSize work = AllComputeUnits(tile.device());
