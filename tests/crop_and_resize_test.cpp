@@ -203,8 +203,10 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
     Tile tile;
     const char* error;
   } cases[] = {
-      {{{images, boxes, indices}, {{kDram, {1, 65536, 1, 1}}}}, "takes 65536 for crop_height"},
-      {{{images, {kDram, {65536, 4}}, {kDram, {65536}}}, {crops}}, "takes 65536 for roi_num"},
+      {{{images, boxes, indices}, {{kDram, {3, 65536, 1, 1}}}}, "takes 65536 for crop_height"},
+      {{{images, {kDram, {65536, 4}}, {kDram, {65536}}}, {{kDram, {65536, 7, 9, 3}}}},
+       "takes 65536 for roi_num"},
+      {{{images, boxes, indices}, {{kDram, {2, 7, 9, 3}}}}, "writes past an output of 2x7x9x3"},
       {{{{kDram, {2, 30, 40, 3}, {2, 30, 40, 4}}, boxes, indices}, {crops}},
        "across a pitch of 2x30x40x4"},
       {{{images, boxes, indices}, {{kDram, {3, 7, 9, 3}, {3, 7, 10, 3}}}},
@@ -216,6 +218,15 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
     EXPECT_EQ(host.Generate(c.tile), "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
   }
+}
+
+TEST(CropAndResizeTest, TilesNeedTheInternalMemory) {
+  Host host;
+  host.Create(Cropping());
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate(WholeTile(Cropping(), kDram)), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] CropAndResize::GenKernels: no internal memory was requested\n");
 }
 
 TEST(CropAndResizeTest, RefusedCallsEndTheProcess) {

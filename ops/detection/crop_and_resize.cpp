@@ -88,8 +88,12 @@ class CropAndResize : public Operator {
     const RecordExtents image = FourEntries(images.shape.dims, 1);
     const RecordExtents crop = FourEntries(crops.shape.dims, 1);
     const uint32_t box_count = FourEntries(image_indices.shape.dims, 1)[3];
+    if (crop[0] < box_count) {
+      return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
+    }
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
                           tile.Map(crops), tile.Map(memory_pool_)};
+    if (buffers.pool.kind() == kNoMemory) return tile.Refuse("no internal memory was requested");
 
     tile.LogWorkItems();
     tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
