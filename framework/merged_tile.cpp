@@ -4,11 +4,20 @@
 #include <span>
 #include <vector>
 
+#include "framework/extents.h"
+#include "framework/tile_storage.h"
+
 namespace brivon::zelk::ops {
 
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination) {
   constexpr uint64_t kLargestExtent = 0x7ffffffe;
+  const uint64_t count = ElementCount(source.shape);
+  if (source.shape.dims != destination.shape.dims && count <= kLargestExtent &&
+      count == ElementCount(destination.shape) && IsDense(source) && IsDense(destination)) {
+    const Shape_V2_0 row{{{static_cast<uint32_t>(count)}}};
+    return {row, row, row, row, 1};
+  }
   const size_t rank = std::min({source.shape.dims.size(), source.pitch.dims.size(),
                                 destination.shape.dims.size(), destination.pitch.dims.size()});
   const auto innermost = [rank](const Shape_V2_0& shape) {

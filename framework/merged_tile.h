@@ -8,7 +8,8 @@
 namespace brivon::zelk::ops {
 
 // A tile with every dimension that is dense on both sides folded into its outer neighbour. Operands
-// of different rank meet at their innermost dimension.
+// of different shape are one row when neither has a gap; otherwise they meet at their innermost
+// dimension.
 struct MergedTile {
   Shape_V2_0 source_shape;
   Shape_V2_0 source_pitch;

@@ -24,6 +24,13 @@ bool ReportUnfilled(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0&
   return false;
 }
 
+bool ReportRearranged(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
+                      std::string_view name) {
+  ZELK_LOG(ERROR) << name << ": the kernel can't rearrange a tile of " << input.shape.DebugStr()
+                  << " into " << output.shape.DebugStr();
+  return false;
+}
+
 // A single element repeats only beside an input that has more.
 bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo_V2_0> inputs,
                 const TileTensorInfo_V2_0& output) {
@@ -79,10 +86,8 @@ bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& 
 
 bool HaveEqualExtents(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
                       std::string_view name) {
-  if (FourEntries(input.shape.dims, 1) == FourEntries(output.shape.dims, 1)) return true;
-  ZELK_LOG(ERROR) << name << ": the kernel can't rearrange a tile of " << input.shape.DebugStr()
-                  << " into " << output.shape.DebugStr();
-  return false;
+  return FourEntries(input.shape.dims, 1) == FourEntries(output.shape.dims, 1) ||
+         ReportRearranged(input, output, name);
 }
 
 bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
@@ -95,10 +100,10 @@ bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
 
 bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name) {
   const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
-  // Merging leaves out the dimensions that only one of the two has.
-  const bool is_whole = ElementCount(tile.source_shape) == ElementCount(input.shape);
   return HaveEqualSize(input, output, name) &&
-         (is_whole || HaveEqualExtents(input, output, name)) && FitsFourDimensions(tile.rank, name);
+         (tile.source_shape.dims == tile.destination_shape.dims ||
+          ReportRearranged(input, output, name)) &&
+         FitsFourDimensions(tile.rank, name);
 }
 
 bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name, size_t constants) {

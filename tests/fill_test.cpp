@@ -247,6 +247,15 @@ TEST(FillTest, WhatTheRuntimeRefusesEndsTheProcess) {
       "FATAL: .* addNDR failed, err: -5");
 }
 
+TEST(FillTest, ATileWithoutInternalMemoryIsRefused) {
+  Host host;
+  host.Create(DescribeFill(UInt8, {8}));
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate({.inputs = {{kL1, {1}}, {kL1, {1}}}, .outputs = {{kL1, {8}}}}),
+            "refused");
+  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] Fill::GenKernels: no internal memory was requested\n");
+}
+
 TEST(FillTest, ATileThatFitsNoBoxIsRefused) {
   Host host;
   host.Create(DescribeFill(UInt8, {8}));

@@ -178,6 +178,14 @@ TEST_F(InstanceNormTest, GammaAndBetaFollowTheChannels) {
   }
 }
 
+TEST_F(InstanceNormTest, AnOperatorInitialisedAgainBeginsWithTheFirstChannel) {
+  host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(host_.Generate(ChannelTile(16)), HasSubstr("buffer in1+0, buffer in2+0, "));
+    EXPECT_TRUE(OpApiV2_initialize(host_.context(), 0));
+  }
+}
+
 TEST_F(InstanceNormTest, ASingleGammaAndBetaServeAllChannels) {
   host_.Create(Describe(Float32, {1, 3, 4, 40}, 1));
   for (int tile = 0; tile < 2; ++tile) {

@@ -77,6 +77,21 @@ TEST_P(PartialTilesTest, SoArePaddedInputsOfAnotherShape) {
   EXPECT_THAT(log.Take(), testing::HasSubstr("2x8"));
 }
 
+// They write where the input's dimensions would lie in the output.
+TEST_P(PartialTilesTest, DimensionsOfAnotherShapeHaveToBeDense) {
+  if (!GetParam().merges || GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) {
+    return;  // know rows
+  }
+  const std::string row = Generate({kL1, {32}}, {kL1, {32}});
+  EXPECT_THAT(row, testing::HasSubstr("{32 1 1 1"));
+  EXPECT_EQ(Generate({kL1, {4, 8}}, {kL1, {2, 16}}), row);
+  EXPECT_EQ(Generate({kL1, {2, 16}}, {kL1, {32}}), row);
+  KeptLog log(3);
+  EXPECT_EQ(Generate({kL1, {32}}, {kL1, {2, 16}, {2, 20}}), "refused");
+  EXPECT_THAT(log.Take(), testing::HasSubstr("can't rearrange a tile of 32 into 2x16"));
+  EXPECT_EQ(Generate({kL1, {4, 8}}, {kL1, {2, 16}, {2, 20}}), "refused");
+}
+
 TEST(BroadcastPartialTilesTest, AreRefused) {
   const struct {
     Dims input1, input2, output;

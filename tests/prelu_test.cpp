@@ -42,6 +42,7 @@ TEST(PReluTest, ReasonsOfTheSupportCheck) {
       {{input, shaped({1, 1, 1, 8})}, {input}, ""},
       {{input, shaped({1})}, {input}, ""},
       {{shaped({2, 3}), shaped({3, 2})}, {shaped({2, 3})}, ""},
+      {{input, shaped({1, kDynamicDimension})}, {input}, ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(kPRelu, c.inputs, c.outputs)), c.reason);
@@ -95,6 +96,25 @@ TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
     }
   }
   EXPECT_EQ(log.Take(), "");
+}
+
+TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShape) {
+  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
+  const ZelkOpInfo_V2_0 info = Describe(kPRelu, {tensor({2, 3}), tensor({3, 2})}, {tensor({2, 3})});
+  Host host;
+  host.Create(info);
+  const std::string launch = host.Generate(WholeTile(info));
+  EXPECT_NE(launch.find("{3 2 1 1 3 2 1 1 2 3 1 1 1 2 6 6 1 3 6 6 1 3 6 6}, "), launch.npos)
+      << launch;
+}
+
+TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
+  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
+  const Tensor_V2_0 unknown = tensor({kDynamicDimension, kDynamicDimension});
+  Host host;
+  host.Create(Describe(kPRelu, {unknown, unknown}, {unknown}));
+  const Operand whole{kL1, {4, 8}};
+  EXPECT_EQ(host.Generate(Tile{{whole, whole}, {whole}}).find("launch prelu_i8_l1_bin"), 0u);
 }
 
 // The data is cut while alpha stays whole, or is cut less.

@@ -75,6 +75,7 @@ TEST_F(SoftMaxTest, ReasonsForRefusal) {
        "Dim 1 of Input 0(65536) is not between 1 and 65535"},
       {Input(Int8, {4}), MakeTensor(Int8, {4}, 1.0f / 128, -128), int8_reason},
       {Input(Int8, {4}), MakeTensor(Int8, {4}), int8_reason},
+      {Input(Int8, {65536}), MakeTensor(Int8, {65536}), int8_reason},
       {Input(UInt8, {4}), MakeTensor(UInt8, {4}, 1.0f / 256, 128), uint8_reason},
       {MakeTensor(UInt8, {4}), Output(UInt8, {4}), own + "the input has no scale"},
       {MakeTensor(UInt8, {4}, 0, 0), Output(UInt8, {4}), own + "the input has no scale"},
@@ -88,6 +89,8 @@ TEST_F(SoftMaxTest, ReasonsForRefusal) {
             "Output number(0) is not supported!");
   EXPECT_EQ(Host::Refusal(test::Describe(25, {tensor}, {tensor})),
             own + "Softmax option not exist.");
+  EXPECT_EQ(Host::Refusal(test::Describe(25, {Input(Int8, {65536})}, {Output(Int8, {65536})})),
+            own + "Softmax option not exist.");  // before what a kernel can't take
   options_.mBeta = 0;
   EXPECT_EQ(Refusal(tensor, tensor), own + "beta should be greater than 0");
   options_.mBeta = 0.5f;

@@ -39,7 +39,8 @@ struct Multiplier {
 // Alpha is a single value, has a slope for each element, or one for each element of its own row.
 bool IsAlphaShapeSupported(const Shape_V2_0& input, const Shape_V2_0& alpha) {
   const uint64_t count = ElementCount(alpha);
-  return count < 2 || count == ElementCount(input) || count == alpha.dims.back();
+  return count < 2 || count == ElementCount(input) ||
+         count == ElementCount(Shape_V2_0{{{alpha.dims.back()}}});
 }
 
 // 0 when alpha has the input's shape, 1 when their rows differ in length, 2 when a row of slopes
@@ -108,7 +109,7 @@ class PRelu : public Operator {
     const double scale = double{FirstScale(input)} / double{FirstScale(op_info.outputs[0])};
     positive_ = Multiplier(scale);
     negative_ = Multiplier(scale * FirstScale(alpha));
-    is_leaky_ = ElementCount(alpha.shape) == 1;
+    is_leaky_ = BoundedElementCount(alpha.shape.dims) == 1u;
     broadcast_mode_ = BroadcastMode(input.shape, alpha.shape);
     log({{"inputShape=", [&] { return FourDimensional(input.shape); }},
          {"alphaShape=", [&] { return FourDimensional(alpha.shape); }},
@@ -132,7 +133,8 @@ class PRelu : public Operator {
     const bool alike = alpha.shape.dims == input.shape.dims && alpha.pitch.dims == input.pitch.dims;
     if (!is_leaky_ && !alike) {
       ZELK_LOG(WARNING) << "Cannot merge successfully due to different srcShape for input " << 1;
-      if (!HaveEqualSize(input, output, kName) || !FitsKernel(job, true, kName)) {
+      const bool broadcasts = ElementCount(alpha.shape) != ElementCount(input.shape);
+      if (!HaveEqualSize(input, output, kName) || !FitsKernel(job, broadcasts, kName)) {
         return std::nullopt;
       }
       return PReluTile{InnermostFirst(input.shape), InnermostFirst(output.shape),

@@ -13,22 +13,25 @@ constexpr int32_t kLongestQuantisedAxis = 65535;
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
                          TensorDataType::Float32};
 
-// The quantised kernel computes with the input's scale and gives out steps of 1/256 from the lowest
-// value on.
-bool FitsQuantisedKernel(SupportCheck& check, const ZelkOpInfo_V2_0& info, const char* name) {
-  const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
-  if (!kQuantised8Bit.Has(input.type)) return true;
-  const bool is_signed = input.type == TensorDataType::Int8;
+// The quantised kernel gives out steps of 1/256 from the lowest value on.
+bool FitsOutputQuantisation(SupportCheck& check, const Tensor_V2_0& output, const char* name) {
+  if (!kQuantised8Bit.Has(output.type)) return true;
+  const bool is_signed = output.type == TensorDataType::Int8;
   const int32_t lowest = is_signed ? -128 : 0;
-  return check.InputExtent(0, input.shape.dims.size() - 1, kLongestQuantisedAxis) &&
-         check.RequireQuietly(HasQuantisation(output) && FirstScale(output) == 1.0f / 256 &&
+  return check.RequireQuietly(HasQuantisation(output) && FirstScale(output) == 1.0f / 256 &&
                                   FirstZeroPoint(output) == lowest,
                               name, "::IsSupported: data type of tensor is ",
                               is_signed ? "int8" : "uint8",
                               ", the zero point of output should be as ", lowest,
-                              ", and the scale of output should be as 1.f/256.") &&
-         check.RequireQuietly(!input.quant_params.scale.empty() && FirstScale(input) > 0, name,
-                              "::IsSupported: the input has no scale");
+                              ", and the scale of output should be as 1.f/256.");
+}
+
+// What that kernel is told of the input.
+bool FitsArguments(SupportCheck& check, const Tensor_V2_0& input, const char* name) {
+  return !kQuantised8Bit.Has(input.type) ||
+         (check.InputExtent(0, input.shape.dims.size() - 1, kLongestQuantisedAxis) &&
+          check.RequireQuietly(!input.quant_params.scale.empty() && FirstScale(input) > 0, name,
+                               "::IsSupported: the input has no scale"));
 }
 
 }  // namespace
@@ -39,8 +42,10 @@ class SoftMax : public SoftmaxOperator {
   static constexpr char kName[] = "[VLX NN] Softmax";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return HasSoftmaxTensors(check, kTypes) && FitsQuantisedKernel(check, info, kName) &&
-           HasSoftmaxOptions<SoftmaxOptions>(check, "Softmax");
+    return HasSoftmaxTensors(check, kTypes) &&
+           FitsOutputQuantisation(check, info.outputs[0], kName) &&
+           HasSoftmaxOptions<SoftmaxOptions>(check, "Softmax") &&
+           FitsArguments(check, info.inputs[0], kName);
   }
 
  private:
@@ -82,12 +87,12 @@ class SoftMax : public SoftmaxOperator {
                             (numerator.InL1() ? "-DFAST_GLOBAL_NUMERATOR=1 " : "");
                    }}});
     tile.log({{"set args of ", is_quantised ? "asym8" : "fp32"}});
-    tile.log("<name>::set_arg: ", {{"memobj is ", place(rows->input)},
-                                   {"memobj is ", place(rows->output)},
-                                   {"memobj is ", place(numerator)}});
+    tile.log("<name>::set_arg: ",
+             {{"memobj is ", place(rows->input)}, {"memobj is ", place(rows->output)}});
     if (!is_quantised) {
       return LaunchRows(tile, *rows, "softmax_fp", RealArguments(*rows), kWords);
     }
+    tile.log("<name>::set_arg: ", {{"memobj is ", place(numerator)}});
     return LaunchRows(tile, *rows, "softmax_asym8",
                       {{"inputMemObj", rows->input.placed()},
                        {"outputMemObj", rows->output.placed()},

@@ -101,14 +101,14 @@ class SquaredDifference : public Operator {
     const size_t rank = input0.shape.dims.size();
     return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
            check.InputType(0, kTypes) && check.InputType(1, kTypes) && check.SameType(0, 0) &&
-           check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
-                         1, " data type") &&
            check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
            check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
                          input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
                          input1.shape.DebugStr(), ")") &&
-           check.SameShape(0, 0) && check.EightBitOperandsAreQuantised() &&
-           FitsQuantisation(check, info);
+           check.SameShape(0, 0) &&
+           check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
+                         1, " data type") &&
+           check.EightBitOperandsAreQuantised() && FitsQuantisation(check, info);
   }
 
  private:

@@ -10,7 +10,6 @@
 
 namespace brivon::zelk::ops {
 
-inline constexpr TypeSet kNormTypes{TensorDataType::Float16, TensorDataType::Float32};
 inline constexpr int32_t kLargestNormExtent = 65535;  // kernels take sizes in 16 bits
 
 // A rule of the support checks: gamma and beta reach all channels of input 0.

@@ -23,11 +23,10 @@ class InstanceNorm : public Operator {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (!(check.InputCount(3) && check.OutputCount(1) && check.InputRank(0, 4) &&
           check.InputRank(1, 1, 1) && check.InputRank(2, 1, 1) && check.OutputRank(0, 4) &&
-          check.InputType(0, kNormTypes) && check.InputType(1, kNormTypes) &&
-          check.InputType(2, kNormTypes) && check.OutputType(0, kNormTypes) &&
-          check.SameType(0, 0) && check.SameType(1, 0) && check.SameType(2, 0) &&
-          check.InputDimensions(0) && check.InputDimensions(1) && check.InputDimensions(2) &&
-          check.OutputDimensions(0))) {
+          check.InputType(0, kFloats) && check.InputType(1, kFloats) &&
+          check.InputType(2, kFloats) && check.OutputType(0, kFloats) && check.SameType(0, 0) &&
+          check.SameType(1, 0) && check.SameType(2, 0) && check.InputDimensions(0) &&
+          check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0))) {
       return false;
     }
     const Shape_V2_0 &gamma = info.inputs[1].shape, &beta = info.inputs[2].shape;
@@ -52,6 +51,8 @@ class InstanceNorm : public Operator {
           "NDrange enqueue instancenorm success",
       .no_program = "[VLX NN] InstanceNnorm::no suitable prebuilt kernel, run empty kernel!",
       .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+
+  void Prepare() override { channel_offset_ = 0; }
 
   // Gamma and beta are read in whole blocks too, from any channel on.
   void PadInputs(std::vector<Shape_V2_0>& pitches) const override {

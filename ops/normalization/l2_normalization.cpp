@@ -102,10 +102,7 @@ class L2Normalization : public Operator {
 
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-    if (!FitsKernel(tile.job, false, kName, tile.job.inputs.size() - 1) ||
-        !HaveEqualExtents(from, to, kName)) {
-      return false;
-    }
+    if (!FitsFourDimensions(tile.job, kName) || !HaveEqualExtents(from, to, kName)) return false;
     const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
     const OperandGeometry input{TileExtents(from)}, output{TileExtents(to)};
     const size_t dimension = 3 - axis_;  // counted from the innermost

@@ -20,11 +20,10 @@ class LayerNorm : public Operator {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (!(check.InputCount(4) && check.OutputCount(1) && check.InputRank(0, 3) &&
           check.InputRank(1, 1, 1) && check.InputRank(2, 1, 1) && check.InputRank(3, 1, 1) &&
-          check.OutputRank(0, 3) && check.InputType(0, kNormTypes) &&
-          check.OutputType(0, kNormTypes) && check.SameType(0, 0) && check.SameType(2, 0) &&
-          check.SameType(3, 0) && check.InputDimensions(0) && check.InputDimensions(1) &&
-          check.InputDimensions(2) && check.InputDimensions(3) && check.OutputDimensions(0) &&
-          check.SameShape(0, 0))) {
+          check.OutputRank(0, 3) && check.InputType(0, kFloats) && check.OutputType(0, kFloats) &&
+          check.SameType(0, 0) && check.SameType(2, 0) && check.SameType(3, 0) &&
+          check.InputDimensions(0) && check.InputDimensions(1) && check.InputDimensions(2) &&
+          check.InputDimensions(3) && check.OutputDimensions(0) && check.SameShape(0, 0))) {
       return false;
     }
     const std::optional<int32_t> axis = ConstantValue<int32_t>(info.inputs[1]);
