@@ -157,6 +157,17 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
   EXPECT_EQ(log.Take(), "ERROR: outputDims: 3should be <= inputDims: 2\n");
 }
 
+TEST(ReduceMathTest, TilesMayHaveMoreOuterDimensions) {
+  const Reduction mean{kMean, UInt8({3, 4, 6, 8}), UInt8({3, 4, 6}), {-1}};
+  Host host;
+  host.Create(mean.Describe());
+  const std::vector<ShapeOffset> outputs =
+      host.GetOutputShapeOffset({At({1, 1, 2, 6, 8}, {0, 2, 1, 0, 0})});
+  ASSERT_EQ(outputs.size(), 1u);
+  EXPECT_EQ(outputs[0].first.DebugStr(), "1x2x6");
+  EXPECT_EQ(Shape_V2_0{{outputs[0].second.offsets}}.DebugStr(), "2x1x0");
+}
+
 TEST(ReduceMathTest, EachPlacementHasItsProgram) {
   const struct {
     MemoryType operands, accumulator;

@@ -180,7 +180,7 @@ class ReduceMath : public Operator {
     if (has_more_dimensions || SumsAcrossTiles(axes_) || axes_.count() == input_rank) {
       return Operator::OutputTiles({});  // the whole output
     }
-    return {axes_.OutputTile(inputs[0])};
+    return {axes_.OutputTile(InputTile(inputs, input_rank))};
   }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {

@@ -193,9 +193,8 @@ class TopK : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (IsSorted(op_info)) return Operator::OutputTiles({});
     if (!HasInputTile(inputs, kName, op_info.inputs[0].shape.dims.size())) return {};
-    ShapeOffset tile = inputs[0];
+    ShapeOffset tile = InputTile(inputs);
     tile.first.dims.back() = op_info.outputs[0].shape.dims.back();
-    tile.second.offsets.resize(tile.first.dims.size());
     tile.second.offsets.back() = 0;
     return {tile, tile};
   }
