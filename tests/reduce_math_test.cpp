@@ -217,6 +217,19 @@ TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
                              HasSubstr("u16 1, u16 44, u8 0, buffer null, u8 0, u8 0, ")));
 }
 
+TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
+  const Reduction mean{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}};
+  const Tile tile{{{kL1, {1, 1, 8}}}, {{kL1, {1}}}};
+  Host host;
+  host.Create(mean.Describe());
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate(tile), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] ReduceMath::GenKernels: there is no memory for sums across tiles\n");
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  EXPECT_THAT(host.Generate(tile), HasSubstr("buffer accTemp.fast+0"));
+}
+
 TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
   const Tile tile{{{kL1, {4, 8}}}, {{kL2, {4}}}};
   const std::string empty = "launch empty_test_bin:empty 256/64 \"reducemath_L3_Q0\" after 0\n";
