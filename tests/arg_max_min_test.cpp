@@ -222,10 +222,12 @@ TEST(ArgMaxMinTest, TilesMayHaveMoreOuterDimensions) {
   const Search search{kArgMax, Int8, {4, 8}, {4}, {1}};
   Host host;
   host.Create(search.Describe());
-  const std::vector<ShapeOffset> tiles = host.GetOutputShapeOffset({At({1, 2, 8}, {0, 2, 0})});
-  ASSERT_EQ(tiles.size(), 1u);
-  EXPECT_EQ(tiles[0].first.dims, (Dims{1, 2}));
-  EXPECT_EQ(tiles[0].second.offsets, (Dims{0, 2}));
+  for (const Dims& offset : {Dims{0, 2, 0}, {2, 0}}) {
+    const std::vector<ShapeOffset> tiles = host.GetOutputShapeOffset({At({1, 2, 8}, offset)});
+    ASSERT_EQ(tiles.size(), 1u);
+    EXPECT_EQ(tiles[0].first.dims, (Dims{1, 2}));
+    EXPECT_EQ(tiles[0].second.offsets, (Dims{0, 2}));
+  }
   EXPECT_THAT(host.Generate({{{kL1, {1, 2, 8}}}, {{kL1, {1, 2}}}}),
               HasSubstr("u32 1, u32 1, u32 2, u32 8, u32 3,"));
 

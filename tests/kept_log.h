@@ -1,6 +1,8 @@
-// The log lines that a test caused, from a severity on.
+// The log lines that a test caused, from a severity on. A run that has a log level of its own shows
+// them, too.
 #pragma once
 
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -12,22 +14,33 @@ class KeptLog {
  public:
   // 1 keeps everything, 3 warnings and worse.
   explicit KeptLog(int severity) {
-    setenv("VLXNN_LOG_LEVEL", std::to_string(severity).c_str(), 1);
+    if (const char* level = std::getenv(kLevel)) level_of_run_ = level;
+    setenv(kLevel, std::to_string(severity).c_str(), 1);
     zelk_platform::KeepLog(true);
   }
   KeptLog(const KeptLog&) = delete;
   KeptLog& operator=(const KeptLog&) = delete;
   ~KeptLog() {
+    Take();
     zelk_platform::KeepLog(false);
-    unsetenv("VLXNN_LOG_LEVEL");
+    unsetenv(kLevel);
+    if (!level_of_run_.empty()) setenv(kLevel, level_of_run_.c_str(), 1);
   }
 
   // Those since the last call, every line ended.
   std::string Take() {
     std::string lines;
-    for (const auto& line : zelk_platform::TakeLog()) lines += line.text + "\n";
+    for (const auto& line : zelk_platform::TakeLog()) {
+      lines += line.text + "\n";
+      if (level_of_run_.empty()) continue;
+      std::fprintf(stderr, "%s: %s\n", line.tag.c_str(), line.text.c_str());
+    }
     return lines;
   }
+
+ private:
+  static constexpr char kLevel[] = "VLXNN_LOG_LEVEL";
+  std::string level_of_run_;
 };
 
 }  // namespace brivon::zelk::ops::test

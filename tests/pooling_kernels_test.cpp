@@ -245,6 +245,31 @@ TEST(PoolingKernelsTest, MaximumPoolingHasAProgramForEachVariantAndPlacement) {
   }
 }
 
+TEST(PoolingKernelsTest, TheLogTellsHowMaximaAreStored) {
+  Pool pool{kMaxPool, Type::Int8, 0.5f, 0.25f, 3, -4};
+  pool.options.mFusedActivationFunction = Activation::RELU6;
+  Host host;
+  host.Create(pool.Describe());
+  KeptLog log(1);
+  host.Generate(Tile{{{kDram, {1, 8, 8, 32}, {1, 8, 8, 128}}}, {{kL1, {1, 4, 4, 32}}}, {1}, {2}});
+  EXPECT_EQ(log.Take(),
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: [1/2]\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: tileInputShape = [ 1 8 8 32 ]\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: tileOutputShape = [ 1 4 4 32 ]\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: tileInputPitch4D = [ 1 8 8 128 ]\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: tileOutputPitch4D = [ 1 4 4 32 ]\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: reluMin = -4\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: reluMax = 20\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: inputZeroPt = 3\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: outputZeroPt = -4\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: left_shift = 20\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: outputShift = 18\n"
+            "DEBUG: [VLX NN] MaxPool2D::GenKernels: scale = 2\n"
+            "DEBUG: clFlags =  -DDO_ACTIVATION -DDO_REQUANT -DSIGNED -DSRC_SPACE=global "
+            "-DDST_SPACE=fast_global\n"
+            "DEBUG: [VLX NN] MaxPool2D::kernel New a kernel with binary header\n");
+}
+
 TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
   const struct {
     int opcode;

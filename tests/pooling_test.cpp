@@ -282,6 +282,13 @@ TEST(PoolingTest, OutputTiles) {
        At({1, 5, 8}, {4, 0, 0})},
       {kAveragePool, {10, 8}, {5, 8}, Window(1, 2, 2), At({4, 8}, {6, 0}), At({2, 8}, {3, 0})},
       {kAveragePool, {8}, {8}, Window(1, 1, 1), At({4}, {4}), At({4}, {4})},
+      // So do those of a tile that has more than its tensor.
+      {kMaxPool,
+       {1, 8, 8, 8},
+       {1, 4, 4, 8},
+       Window(2, 2, 2),
+       At({1, 1, 4, 8, 8}, {0, 0, 4, 0, 0}),
+       At({1, 2, 4, 8}, {0, 2, 0, 0})},
       // The input goes on where the output has ended.
       {kAveragePool,
        {1, 20, 4, 8},

@@ -157,6 +157,17 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
   EXPECT_EQ(log.Take(), "ERROR: outputDims: 3should be <= inputDims: 2\n");
 }
 
+TEST(ReduceMathTest, TilesMayHaveMoreOuterDimensions) {
+  const Reduction mean{kMean, UInt8({3, 4, 6, 8}), UInt8({3, 4, 6}), {-1}};
+  Host host;
+  host.Create(mean.Describe());
+  const std::vector<ShapeOffset> outputs =
+      host.GetOutputShapeOffset({At({1, 1, 2, 6, 8}, {0, 2, 1, 0, 0})});
+  ASSERT_EQ(outputs.size(), 1u);
+  EXPECT_EQ(outputs[0].first.DebugStr(), "1x2x6");
+  EXPECT_EQ(Shape_V2_0{{outputs[0].second.offsets}}.DebugStr(), "2x1x0");
+}
+
 TEST(ReduceMathTest, EachPlacementHasItsProgram) {
   const struct {
     MemoryType operands, accumulator;
@@ -204,6 +215,19 @@ TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
   EXPECT_THAT(host.Generate(Tile{{{kL1, {2, 300}}}, {{kL1, {2, 1}}}}),
               testing::AllOf(HasSubstr("reduce_math_u8_l1_tmp_dram_hwrequant_bin"),
                              HasSubstr("u16 1, u16 44, u8 0, buffer null, u8 0, u8 0, ")));
+}
+
+TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
+  const Reduction mean{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}};
+  const Tile tile{{{kL1, {1, 1, 8}}}, {{kL1, {1}}}};
+  Host host;
+  host.Create(mean.Describe());
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate(tile), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] ReduceMath::GenKernels: there is no memory for sums across tiles\n");
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  EXPECT_THAT(host.Generate(tile), HasSubstr("buffer accTemp.fast+0"));
 }
 
 TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {

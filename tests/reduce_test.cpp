@@ -166,6 +166,13 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
             "ERROR: Reduce: difference of input/output rank not eqal to num of reduce axis(1).\n");
 }
 
+TEST(ReduceTest, TilesMayHaveMoreOuterDimensions) {
+  Reduction rows{kMax, UInt8({4, 8}), UInt8({4})};
+  Host host;
+  host.Create(rows.Describe());
+  EXPECT_EQ(Text(host.GetOutputShapeOffset({At({1, 1, 2, 8}, {0, 0, 2, 0})})), "2 at 2");
+}
+
 TEST(ReduceTest, KeptDimensionsNeedAnOutputOfTheSameRank) {
   Reduction wrong{kMax, UInt8({4, 8}), UInt8({4}), {1}, true};
   Host host;

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -155,6 +156,9 @@ TEST(TopKTest, FloatsStayWhole) {
   EXPECT_EQ(outputs[1].second.offsets, (Dims{0, 0, 0}));
   EXPECT_TRUE(host.RequestInternalMemory({}));
   EXPECT_EQ(host.requests, "local_mem_pool 1 435000\n");
+  const void* size = dlsym(RTLD_DEFAULT, "_ZN6brivon4zelk3ops4TopK15kMemoryPoolSizeE");
+  ASSERT_NE(size, nullptr);
+  EXPECT_EQ(*static_cast<const uint32_t*>(size), 435000u);
 }
 
 // Two extents in one word of a kernel's record.

@@ -86,8 +86,7 @@ class ArgExtremum : public Operator {
     if (rank == 1) return Operator::OutputTiles({});  // a single element
     log("", {{"axis=", axis_}, {"input_dims=", rank}});
     if (!HasInputTile(inputs, name(), rank)) return {};
-    ShapeOffset tile = inputs[0];
-    tile.second.offsets.resize(tile.first.dims.size());
+    ShapeOffset tile = InputTile(inputs);
     for (std::vector<uint32_t>* values : {&tile.first.dims, &tile.second.offsets}) {
       values->erase(values->end() - static_cast<std::ptrdiff_t>(rank - axis_));
       if (!DoublesOutput()) continue;

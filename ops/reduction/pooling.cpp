@@ -76,8 +76,9 @@ std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inpu
   if (!HasInputTile(inputs, name())) return {};
   const Shape_V2_0 input = FourDimensional(op_info.inputs[0].shape);
   const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
-  Shape_V2_0 shape = FourDimensional(inputs[0].first);
-  Offset_V2_0 offset = FourDimensional(inputs[0].second);
+  auto [shape, offset] = InputTile(inputs, 4);
+  shape.NormalizeTo4D();
+  offset.NormalizeTo4D();
   const std::pair<size_t, const WindowAxis&> axes[] = {{1, window_.height}, {2, window_.width}};
   for (const auto& [d, axis] : axes) {
     const bool reaches_end = uint64_t{offset.offsets[d]} + shape.dims[d] >= input.dims[d];

@@ -167,7 +167,8 @@ class Reduce : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (!HasInputTile(inputs, kName)) return {};
     const size_t input_rank = op_info.inputs[0].shape.dims.size();
-    if (inputs[0].first.dims.size() != input_rank) {
+    const ShapeOffset tile = InputTile(inputs, input_rank);
+    if (tile.first.dims.size() != input_rank) {
       ZELK_LOG(FATAL) << "tileInputShape.Rank() == inputRank";
     }
     if (!OptionsOf<ReducerOptions>(op_info)->mKeepDims && axes_.count() != input_rank &&
@@ -175,8 +176,8 @@ class Reduce : public Operator {
       ZELK_LOG(ERROR) << "Reduce: difference of input/output rank not eqal to num of reduce axis("
                       << axes_.count() << ").";
     }
-    largest_result_ = std::max(largest_result_, axes_.RemainingCount(inputs[0].first));
-    return {axes_.OutputTile(inputs[0])};
+    largest_result_ = std::max(largest_result_, axes_.RemainingCount(tile.first));
+    return {axes_.OutputTile(tile)};
   }
 
   // For results to which several tiles contribute. An element of any type takes a byte.

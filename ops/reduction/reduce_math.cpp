@@ -180,7 +180,7 @@ class ReduceMath : public Operator {
     if (has_more_dimensions || SumsAcrossTiles(axes_) || axes_.count() == input_rank) {
       return Operator::OutputTiles({});  // the whole output
     }
-    return {axes_.OutputTile(inputs[0])};
+    return {axes_.OutputTile(InputTile(inputs, input_rank))};
   }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
@@ -198,6 +198,10 @@ class ReduceMath : public Operator {
     if (!reduced) return false;
     const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.outputs[0]),
                           tile.Map(accumulator_)};
+    const cl_mem sums = buffers.accumulator.placed();
+    if (SumsAcrossTiles(axes_) && sums == nullptr && MemoryInterface() != nullptr) {
+      return tile.Refuse("there is no memory for sums across tiles");
+    }
     const Tensor_V2_0& input = op_info.inputs[0];
     tile.log("<name>::flag:", {{"", [&] { return buffers.BuildCLFlags(input.type); }}});
 
@@ -207,7 +211,6 @@ class ReduceMath : public Operator {
     const ReduceMathShapeRecord shapes(*reduced);
     const uint16_t row = reduced->input_extents[0];
     const uint32_t index = TileIndex(tile.job);
-    const cl_mem sums = buffers.accumulator.placed();
     ArgumentList arguments;
     arguments.BeginGroup("setArg(0)");
     arguments.Add("source", buffers.source.placed());
@@ -222,8 +225,7 @@ class ReduceMath : public Operator {
                    {"rest of the row", static_cast<uint16_t>(row & 127)},
                    {"half block", static_cast<uint8_t>(row >> 7 & 1)}});
     arguments.BeginGroup("DO_ACC setArg");
-    arguments.Add(SumsAcrossTiles(axes_) ? Argument("sums", sums)
-                                         : Argument::Nullable("sums", sums));
+    arguments.Add(Argument::Nullable("sums", sums));
     arguments.Add({{"continues", static_cast<uint8_t>(index != 0)},
                    {"goes on", static_cast<uint8_t>(index != TileCount(tile.job) - 1)}});
     arguments.BeginGroup("Requant method setArg");

@@ -111,11 +111,8 @@ std::optional<ReducedTile> ReducedAxes::Describe(const TileJob_V2_0& job,
 
 bool FitsKernel(SupportCheck& check, const Shape_V2_0& tile) {
   for (size_t d = 0; d < tile.dims.size(); ++d) {
-    const uint32_t extent = tile.dims[d];
-    if (!check.Require(extent == kDynamicDimension || extent <= kLargestExtent, "Dim ", d,
-                       " of Input 0(", extent, ") is not between 1 and ", kLargestExtent)) {
-      return false;
-    }
+    // What is longer isn't cut.
+    if (tile.dims[d] > kLargestExtent && !check.InputExtent(0, d, kLargestExtent)) return false;
   }
   return true;
 }

@@ -18,7 +18,7 @@ namespace {
 constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16};
 constexpr TypeSet kPositions{TensorDataType::Int32};
 constexpr int32_t kLargestExtent = std::numeric_limits<uint16_t>::max();  // that a kernel takes
-constexpr uint32_t kMemoryPoolSize = 435000;                              // in bytes
+constexpr uint32_t kPoolSize = 435000;                                    // in bytes
 
 // Floats are sorted in a pool of L1 memory, as whole tensors. Bytes are searched, tile by tile.
 bool IsSorted(const ZelkOpInfo_V2_0& info) {
@@ -43,7 +43,7 @@ bool HasCustomK(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 bool FitsMemoryPool(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   const uint64_t length = SortedLength(info.inputs[0].shape.dims.back());
   return check.RequireQuietly(
-      length * (sizeof(int32_t) + ElementSize(info.inputs[0].type)) <= kMemoryPoolSize,
+      length * (sizeof(int32_t) + ElementSize(info.inputs[0].type)) <= kPoolSize,
       "Input channel too big can't fit memery pool size, currently not support. Limitation: "
       "next_power_of_2(input C) x sizeof(data type) + next_power_of_2(input C) x sizeof(int) < "
       "430,000 byte");
@@ -93,7 +93,7 @@ std::optional<TileInfo4D> DescribeTile(const TileJob_V2_0& job) {
 
 const char* ChooseKernel(bool is_sorted, uint32_t row) {
   if (!is_sorted) return row > 64 ? "top_k" : "top_k_c64";
-  const bool is_big = uint64_t{12} * SortedLength(row) > kMemoryPoolSize;
+  const bool is_big = uint64_t{12} * SortedLength(row) > kPoolSize;
   return is_big ? "top_k_sort_big_size" : "top_k_sort";
 }
 
@@ -142,6 +142,7 @@ class TopK : public Operator {
  public:
   using Operator::Operator;
   static constexpr char kName[] = "[VLX NN] TopK";
+  static const uint32_t kMemoryPoolSize;  // hosts see it
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     const bool is_custom = info.opcode == kCustomOpcode;
@@ -193,9 +194,8 @@ class TopK : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (IsSorted(op_info)) return Operator::OutputTiles({});
     if (!HasInputTile(inputs, kName, op_info.inputs[0].shape.dims.size())) return {};
-    ShapeOffset tile = inputs[0];
+    ShapeOffset tile = InputTile(inputs);
     tile.first.dims.back() = op_info.outputs[0].shape.dims.back();
-    tile.second.offsets.resize(tile.first.dims.size());
     tile.second.offsets.back() = 0;
     return {tile, tile};
   }
@@ -247,6 +247,8 @@ class TopK : public Operator {
 
   uint64_t memory_pool_ = kNoMemoryHandle;
 };
+
+const uint32_t TopK::kMemoryPoolSize = kPoolSize;
 
 static const ZelkOpRegistry<TopK> top_k(BuiltinOperator::TOPK_V2);
 static const ZelkOpRegistry<TopK> custom_top_k("VLX_TopK");

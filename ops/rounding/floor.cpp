@@ -28,7 +28,7 @@ bool AddDimensions(const UnaryTile& tile, GeneratedArguments& arguments) {
 
   const int32_t row = output.extents[0];
   arguments.Add("_t14__0", int32_t{row % 256 != 0});
-  arguments.Add("_t15", row + output.origin[0]);
+  arguments.Add("_t15", static_cast<int32_t>(int64_t{row} + output.origin[0]));  // wraps
   arguments.Add("_t16__0", row / 256);
   arguments.Add(kInput.origin[1], input.origin[1]);
   arguments.Add(kOutput.origin[0], output.origin[0]);
