@@ -56,12 +56,13 @@ std::optional<TileJob_V2_0> MakeWhole(const TileJob_V2_0& job, const ZelkOpInfo_
     }
     return true;
   };
-  if (job.inputs.size() <= known_inputs && are_whole(job.inputs, info.inputs) &&
-      are_whole(job.outputs, info.outputs)) {
+  if (job.inputs.size() <= known_inputs && job.outputs.size() <= info.outputs.size() &&
+      are_whole(job.inputs, info.inputs) && are_whole(job.outputs, info.outputs)) {
     return std::nullopt;
   }
   TileJob_V2_0 whole = job;
-  if (whole.inputs.size() > known_inputs) whole.inputs.resize(known_inputs);
+  whole.inputs.resize(std::min(whole.inputs.size(), known_inputs));
+  whole.outputs.resize(std::min(whole.outputs.size(), info.outputs.size()));
   const auto make_whole = [](std::vector<TileTensorInfo_V2_0>& operands,
                              const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
