@@ -25,6 +25,11 @@ void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
   if (shape.empty() && tensor.shape.dims.empty()) shape = {1};
+  // The pitch may know more dimensions of the tensor. The tile has a single element along them.
+  const size_t known_rank = std::min(pitch.size(), LargestRank(tensor));
+  if (!shape.empty() && shape.size() < known_rank) {
+    shape.insert(shape.begin(), known_rank - shape.size(), 1);
+  }
   if (pitch.size() < shape.size()) {
     pitch.insert(pitch.begin(), shape.begin(), shape.end() - std::ssize(pitch));
   }
