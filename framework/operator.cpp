@@ -162,6 +162,12 @@ bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_
   return true;
 }
 
+bool Operator::IsReserved(uint64_t handle) const {
+  if (handle != kNoMemoryHandle || MemoryInterface() == nullptr) return true;
+  ZELK_LOG(ERROR) << name() << "::GenKernels: the host requested no internal memory";
+  return false;
+}
+
 bool Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {
   ++constant_count_;
   HostMemoryInterface* memory = MemoryInterface();

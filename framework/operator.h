@@ -140,6 +140,8 @@ class Operator : public ZelkOpBase {
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
                MemoryType type = kL1Memory, bool lasts_across_layers = true);
+  // False, after an ERROR line, when the host never asked for that memory.
+  bool IsReserved(uint64_t handle) const;
   // A constant that the host hands to every tile behind the inputs of the description. False when
   // it has no room for it: then no tile is generated that reads it.
   bool AddConstant(const char* constant_name, const void* contents, size_t size);

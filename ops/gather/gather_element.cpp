@@ -124,7 +124,7 @@ class GatherElement : public Operator {
     const TileTensorInfo_V2_0& output = tile.job.outputs[0];
     if (!FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
         !IsReached(indices, IsDense(indices), kName) ||
-        !IsReached(output, HasDenseRows(output), kName)) {
+        !IsReached(output, HasDenseRows(output), kName) || !IsReserved(memory_pool_)) {
       return false;
     }
     const TensorDataType type = op_info.inputs[0].type;
