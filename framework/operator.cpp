@@ -119,7 +119,7 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
                           BatchEvents* events, const TileJob_V2_0& job) {
   const CallLog call_log(log_name_, op_info.custom_opname, "GenKernels");
   log = call_log;
-  log({{"[", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
+  log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
   if (!IsServed()) return false;
   const size_t inputs = InputCount(), outputs = op_info.outputs.size();
   if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {

@@ -118,6 +118,8 @@ class Operator : public ZelkOpBase {
   }
   // Requests the internal memory for tiles of these inputs.
   virtual bool ReserveMemory(const std::vector<Shape_V2_0>& /*inputs*/) { return true; }
+  // What stands in front of a tile's position, "2/6]", in the DEBUG line that it begins with.
+  virtual const char* PositionText() const { return "<name>::<method>: ["; }
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
   virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
