@@ -122,7 +122,7 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   if (tile_name == kind_.log_name) tile_name = kind_.name;
   const CallLog call_log(tile_name, op_info.custom_opname, "GenKernels");
   log = call_log;
-  log({{"[", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
+  log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
   if (!IsServed()) return false;
   const size_t inputs = InputCount(), outputs = op_info.outputs.size();
   if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
@@ -163,6 +163,12 @@ bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_
   }
   handle = RequestMemory(static_cast<int32_t>(size), type, 0, lasts_across_layers, memory_name);
   return true;
+}
+
+bool Operator::IsReserved(uint64_t handle) const {
+  if (handle != kNoMemoryHandle || MemoryInterface() == nullptr) return true;
+  ZELK_LOG(ERROR) << name() << "::GenKernels: the host requested no internal memory";
+  return false;
 }
 
 bool Operator::AddConstant(const char* constant_name, const void* contents, size_t size) {

@@ -118,6 +118,8 @@ class Operator : public ZelkOpBase {
   }
   // Requests the internal memory for tiles of these inputs.
   virtual bool ReserveMemory(const std::vector<Shape_V2_0>& /*inputs*/) { return true; }
+  // What stands in front of a tile's position, "2/6]", in the DEBUG line that it begins with.
+  virtual const char* PositionText() const { return "<name>::<method>: ["; }
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
   virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
@@ -140,6 +142,8 @@ class Operator : public ZelkOpBase {
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
                MemoryType type = kL1Memory, bool lasts_across_layers = true);
+  // False, after an ERROR line, when the host never asked for that memory.
+  bool IsReserved(uint64_t handle) const;
   // A constant that the host hands to every tile behind the inputs of the description. False when
   // it has no room for it: then no tile is generated that reads it.
   bool AddConstant(const char* constant_name, const void* contents, size_t size);

@@ -19,11 +19,14 @@ class SupportCheck {
  public:
   static constexpr int32_t kLargestDimension = 131072;
 
-  // Without a log, nothing but the reason tells of the answer.
-  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason, const CallLog& call_log = {})
-      : log(call_log), info_(info), reason_(reason) {}
+  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason, const CallLog& call_log)
+      : log(call_log), is_asked(true), info_(info), reason_(reason) {}
+  // For an operator that checks its own description: nothing but the reason tells of the answer.
+  SupportCheck(const ZelkOpInfo_V2_0& info, std::string& reason)
+      : is_asked(false), info_(info), reason_(reason) {}
 
   const CallLog log;
+  const bool is_asked;  // by the host, which may get lines that aren't DEBUG, too
   const ZelkOpInfo_V2_0& info() const { return info_; }
 
   bool InputCount(size_t count);

@@ -25,6 +25,11 @@ void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
   if (shape.empty() && tensor.shape.dims.empty()) shape = {1};
+  // The pitch may know more dimensions of the tensor. The tile has a single element along them.
+  const size_t known_rank = std::min(pitch.size(), LargestRank(tensor));
+  if (!shape.empty() && shape.size() < known_rank) {
+    shape.insert(shape.begin(), known_rank - shape.size(), 1);
+  }
   if (pitch.size() < shape.size()) {
     pitch.insert(pitch.begin(), shape.begin(), shape.end() - std::ssize(pitch));
   }
@@ -56,12 +61,13 @@ std::optional<TileJob_V2_0> MakeWhole(const TileJob_V2_0& job, const ZelkOpInfo_
     }
     return true;
   };
-  if (job.inputs.size() <= known_inputs && are_whole(job.inputs, info.inputs) &&
-      are_whole(job.outputs, info.outputs)) {
+  if (job.inputs.size() <= known_inputs && job.outputs.size() <= info.outputs.size() &&
+      are_whole(job.inputs, info.inputs) && are_whole(job.outputs, info.outputs)) {
     return std::nullopt;
   }
   TileJob_V2_0 whole = job;
-  if (whole.inputs.size() > known_inputs) whole.inputs.resize(known_inputs);
+  whole.inputs.resize(std::min(whole.inputs.size(), known_inputs));
+  whole.outputs.resize(std::min(whole.outputs.size(), info.outputs.size()));
   const auto make_whole = [](std::vector<TileTensorInfo_V2_0>& operands,
                              const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {

@@ -8,6 +8,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 using Dims = std::vector<uint32_t>;
@@ -274,8 +275,14 @@ TEST(ChannelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   host.Create(Describe(kChannelShuffle, {Int8Tensor({8, 100})}, {Int8Tensor({8, 100})}, &options));
   KeptLog log(1);
   host.Generate(Tile{{{kL1, {8, 100}}, {kL1, {128}}}, {{kL1, {8, 100}}}});
-  EXPECT_THAT(log.Take(), HasSubstr("clFlags =  -DIN_TILE_SIZE=800  -DOUT_TILE_SIZE=800  -DLOAD4 "
-                                    "-DREST_INNER -DDATA_TYPE=uchar -DSRC_SPACE=__fast_global "));
+  const std::string lines = log.Take();
+  EXPECT_THAT(lines, StartsWith("DEBUG: [VLX NN] ChannelShuffle::GenKernels:[0/1]\n"
+                                "DEBUG: [VLX NN] ChannelShuffle::GenKernels: numGroups =2\n"));
+  EXPECT_THAT(lines, HasSubstr("clFlags =  -DIN_TILE_SIZE=800  -DOUT_TILE_SIZE=800  -DLOAD4 "
+                               "-DREST_INNER -DDATA_TYPE=uchar -DSRC_SPACE=__fast_global "));
+  EXPECT_THAT(lines, EndsWith("ChannelShuffle::GenKernels:use pre-build kernel binary: u8_l1_even\n"
+                              "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args\n"
+                              "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args: same Mem\n"));
 }
 
 }  // namespace

@@ -149,7 +149,6 @@ TEST(GreaterTest, TheWholeLogOfATile) {
   KeptLog log(1);
   host.Generate({{{kL1, {2, 8}}, {kL1, {8}}}, {{kL1, {2, 8}}}, {1}, {2}});
   EXPECT_EQ(log.Take(),
-            "DEBUG: ::GenKernels: [1/2]\n"
             "DEBUG: ::GenKernels: 1/2]\n"
             "DEBUG: ::GenKernelsBroadcast: 1/2]\n"
             "DEBUG: ::GenKernelsBroadcast: cl_flags = "

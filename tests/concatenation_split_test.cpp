@@ -320,6 +320,14 @@ TEST_F(PieceTileTest, ATileThatRectanglesCantFillIsRefusedBeforeAnythingIsCopied
   }
 }
 
+TEST_F(PieceTileTest, ATileMayLackOuterDimensions) {
+  const Operand half = {kDram, {3, 4}}, whole = {kDram, {6, 4}, {6, 8}};
+  EXPECT_THAT(host_.Generate(Tile{{half, half}, {whole}}, joining_),
+              testing::HasSubstr("to 0,3,0,0 pitch 16,96,0"));
+  EXPECT_THAT(host_.Generate(Tile{{whole}, {half, half}}, splitting_),
+              testing::HasSubstr("from 0,3,0,0 pitch 16,96,0"));
+}
+
 TEST_F(PieceTileTest, OnlyAConcatenationDoesWithoutAPiece) {
   const Operand half = {kDram, {2, 3, 4}}, whole = {kDram, {2, 6, 4}};
   EXPECT_THAT(host_.Generate(Tile{{half}, {whole}}, joining_),

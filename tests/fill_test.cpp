@@ -235,6 +235,12 @@ TEST(FillTest, WhatTheRuntimeRefusesEndsTheProcess) {
   EXPECT_DEATH(host.Generate(nowhere), "FATAL: .* setArg\\(src1\\) fail, err: -38");
   EXPECT_DEATH(
       {
+        zelk_platform::RefuseNext("clSetKernelArg", -50, 2);
+        host.Generate(tile);
+      },
+      "FATAL: .* setArg\\(glsu_desc_base\\) fail, err: -50");
+  EXPECT_DEATH(
+      {
         zelk_platform::RefuseNext("clSetKernelArg", -50, 4);
         host.Generate(tile);
       },

@@ -141,6 +141,16 @@ TEST(GatherElementTest, Planning) {
   EXPECT_EQ(host.requests, "local_mem_pool 1 450000\n");
 }
 
+TEST(GatherElementTest, TilesNeedTheRequestedMemory) {
+  const ZelkOpInfo_V2_0 info = Gathering(Int8, {3, 5}, {3, 7});
+  Host host;
+  host.Create(info);
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate(WholeTile(info, kDram)), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] GatherElement::GenKernels: the host requested no internal memory\n");
+}
+
 // Memory starts with the tile. Rows may be padded where the kernel learns their distance.
 TEST(GatherElementTest, Launches) {
   const struct {

@@ -10,6 +10,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 using Dims = std::vector<uint32_t>;
@@ -249,6 +250,13 @@ TEST(GatherTest, DynamicKernelsReadExtentsWhenTheyRun) {
             "  buffer in0+0, buffer in1+0, buffer out0+0, buffer local_mem_pool+0, u32 28, "
             "u32 1, u32 9, u32 5, u32 2, u8 3, u8 4, u8 4, u8 0, u8 0, "
             "buffer in2+0, buffer out1+0, u8 1, u8 3, u8 1\n");
+  EXPECT_DEATH(
+      {
+        zelk_platform::RefuseNext("clSetKernelArg", -50, 16);
+        host.Generate(job);
+      },
+      "FATAL: ::GenKernelsForCL\\(\\) setArg\\(tilejob.inputs.at\\(0\\).shape.Rank\\(\\)\\) "
+      "failed, err: -50");
 }
 
 TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {
@@ -287,6 +295,25 @@ TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {
     EXPECT_EQ(log.Take(), c.launch == empty ? "ERROR: [VLX NN] Gather::no suitable prebuilt "
                                               "kernel, run empty kernel!\n"
                                             : "");
+  }
+}
+
+TEST(GatherTest, TheLogDescribesTheHandWrittenProgram) {
+  const struct {
+    Dims table, output;
+    const char* program;
+  } cases[] = {
+      {{9}, {3}, "1d float16 input0 l1 & input1 dram & tmp l1 & output0 dram"},
+      {{9, 5}, {3, 5}, "input0 L1 & int32 input1 dram & tmp L1 & output0 dram"},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Gathering(0, MakeTensor(Float16, c.table), MakeTensor(Int32, {3}),
+                          MakeTensor(Float16, c.output)));
+    host.RequestInternalMemory({{{c.table}}, {{{3}}}});
+    KeptLog log(1);
+    host.Generate({{{kL1, c.table}, {kDram, {3}}}, {{kDram, c.output}}});
+    EXPECT_THAT(log.Take(), EndsWith(std::string("\nDEBUG: [VLX NN] ") + c.program + "\n"));
   }
 }
 

@@ -71,15 +71,17 @@ TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
   EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{0, 3}));
 }
 
-TEST(OperatorTest, NeitherOuterOnesNorFurtherInputsAreInTheWay) {
+TEST(OperatorTest, NeitherOuterOnesNorFurtherOperandsAreInTheWay) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   TileJob_V2_0 job = Job();
   job.inputs[0].shape.dims = {1, 2, 8};
   job.inputs[0].pitch.dims = {1, 4, 8};
   job.inputs.resize(2);  // the second without a size
+  job.outputs.resize(2);
   ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
   using Values = std::vector<uint32_t>;
   ASSERT_EQ(probe.generated.inputs.size(), 1u);
+  ASSERT_EQ(probe.generated.outputs.size(), 1u);
   EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{2, 8}));
   EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{4, 8}));
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
@@ -99,6 +101,19 @@ TEST(OperatorTest, ATileKeepsItsPlaceWithoutTheDimensionsThatGo) {
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{9, 0}));
   EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{4, 8}));
   EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{5, 0}));
+}
+
+TEST(OperatorTest, ATileHasTheDimensionsThatItsPitchKnows) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  TileJob_V2_0 job = Job();
+  job.inputs[0].shape.dims = {8};
+  job.inputs[0].pitch.dims = {1, 4, 8};
+  job.inputs[0].offset.offsets = {3, 0};
+  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+  using Values = std::vector<uint32_t>;
+  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{1, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{4, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{3, 0}));
 }
 
 TEST(OperatorTest, OffsetsMayHaveMoreDimensionsThanTheTile) {

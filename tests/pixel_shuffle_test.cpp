@@ -50,6 +50,18 @@ TEST(PixelShuffleTest, ReasonsOfTheSupportCheck) {
   }
 }
 
+TEST(PixelShuffleTest, TheFactorIsLoggedForWhoeverAsks) {
+  const ZelkOpInfo_V2_0 info =
+      DescribeCustom(kShuffle, {MakeTensor(Int16, {4, 4, 8})}, {MakeTensor(Int16, {8, 8, 2})});
+  KeptLog log(2);
+  EXPECT_EQ(Host::Refusal(info), "");
+  EXPECT_EQ(log.Take(),
+            "INFO: [VLX NN] PixelShuffle::IsSupported: upscale_factor=2\n"
+            "INFO: [VLX NN] PixelShuffle::IsSupported: rank=3\n");
+  Host().Create(info);
+  EXPECT_EQ(log.Take(), "");
+}
+
 TEST(PixelUnshuffleTest, ReasonsOfTheSupportCheck) {
   const auto int8 = [](Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 0); };
   const Tensor_V2_0 wide = int8({1, 8, 8, 3}), deep = int8({1, 4, 4, 12});

@@ -159,6 +159,7 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
       {"data cut to a tile", {kL1, {2, 4}}, sliced, false},
       {"a slice cut to a tile", whole, {kL1, {1, 2}}, false},
       {"tiles inside whole tensors", {kDram, {2, 2}, {6, 4}}, {kDram, {1, 2}, {3, 2}}, true},
+      {"rows of whole tensors", {kDram, {4}, {6, 4}}, {kDram, {2}, {3, 2}}, true},
       {"room behind the last row", {kDram, {6, 4}, {8, 4}}, {kDram, {3, 2}, {4, 2}}, true},
   };
   KeptLog log(4);

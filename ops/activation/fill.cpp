@@ -62,7 +62,7 @@ std::optional<uint64_t> SizeInBytes(uint32_t element_size, const std::vector<uin
 
 // The host was asked for L1. Where it gave other memory, the kernel has to do without.
 Argument DescriptorArgument(const MappedMemory& memory) {
-  constexpr char kArgument[] = "glsu_desc_base";
+  static constexpr char kArgument[] = "glsu_desc_base";
   return memory.kind() == kNoMemory ? Argument(kArgument, memory.general())
                                     : Argument::Nullable(kArgument, memory.object().fast_mem);
 }

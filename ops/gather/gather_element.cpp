@@ -34,10 +34,12 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!check.Require(axis.has_value(), "The description has no axis")) return false;
   const auto rank = static_cast<int32_t>(info.inputs[0].shape.dims.size());
   if (*axis >= rank || *axis < -rank) {
-    std::cout << "axis = " << *axis << std::endl;
-    std::cout << "input_rank = " << rank << std::endl;
-    std::cout << "(axis >= input_rank) = " << (*axis >= rank) << std::endl;
-    std::cout << "(axis > -input_rank) = " << (*axis > -rank) << std::endl;
+    if (check.is_asked) {
+      std::cout << "axis = " << *axis << std::endl;
+      std::cout << "input_rank = " << rank << std::endl;
+      std::cout << "(axis >= input_rank) = " << (*axis >= rank) << std::endl;
+      std::cout << "(axis > -input_rank) = " << (*axis > -rank) << std::endl;
+    }
     return check.RefuseQuietly("Axis should be smaller than input rank");
   }
   return check.RequireQuietly(*axis == -1 || *axis == rank - 1,
@@ -124,7 +126,7 @@ class GatherElement : public Operator {
     const TileTensorInfo_V2_0& output = tile.job.outputs[0];
     if (!FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
         !IsReached(indices, IsDense(indices), kName) ||
-        !IsReached(output, HasDenseRows(output), kName)) {
+        !IsReached(output, HasDenseRows(output), kName) || !IsReserved(memory_pool_)) {
       return false;
     }
     const TensorDataType type = op_info.inputs[0].type;

@@ -180,11 +180,8 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
   if (is_dynamic) tile.log("<name>", {" is DynShape"});
   // The kernels know the extents of the inputs but no pitch.
   if (!HaveSizes(tile.job.inputs, 1, kName) || !IsReached(table, IsDense(table), kName) ||
-      (!is_dynamic && !IsReached(indices, IsDense(indices), kName))) {
+      (!is_dynamic && !IsReached(indices, IsDense(indices), kName)) || !IsReserved(memory_pool_)) {
     return false;
-  }
-  if (memory_pool_ == kNoMemoryHandle && MemoryInterface() != nullptr) {
-    return tile.Refuse("the host requested no internal memory");
   }
   const auto map_shape = [&](const TileTensorInfo_V2_0& operand) {
     return is_dynamic ? tile.Map(operand.shapeinfo_memhdl) : MappedMemory();

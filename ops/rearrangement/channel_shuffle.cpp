@@ -8,7 +8,6 @@
 #include "framework/description.h"
 #include "framework/extents.h"
 #include "framework/registration.h"
-#include "framework/tile_position.h"
 #include "framework/tile_rules.h"
 #include "ops/rearrangement/shuffled_tile.h"
 
@@ -121,6 +120,8 @@ class ChannelShuffle : public Operator {
     ProposeBasicTiles({std::move(tile)}, static_cast<int32_t>(dimension_) - 1);
   }
 
+  const char* PositionText() const override { return "<name>::<method>:["; }
+
   // The host lists the table behind the data, but not every kernel reads it.
   size_t InputCount() const override { return axis_.has_table ? 2 : 1; }
 
@@ -129,9 +130,6 @@ class ChannelShuffle : public Operator {
     const std::optional<ShuffledTile> shuffled = ShuffledTile::Describe(tile.job, axis_, kName);
     if (!shuffled) return false;
 
-    tile.log(
-        "<name>::GenKernels:",
-        {{"", [&] { return TextOf("[", TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
     tile.log({{"numGroups =", axis_.group_count},
               {"inputAxis =", dimension_},
               {"axisSize  =", axis_.size},
@@ -143,21 +141,24 @@ class ChannelShuffle : public Operator {
 
     const bool is_together =
         input.InL1() == output.InL1() && (!axis_.has_table || input.InL1() == table.InL1());
-    if (is_together && !shuffled->MovesInBlocks()) {
-      tile.log("<name>::kernel.set Binary Args", {"", ": same Mem"});
-    }
     const char* place = !is_together ? "mixed" : input.InL1() ? "l1" : "dram";
     const JoinedText variant = {"u8_", place, shuffled->Variant()};
     ArgumentList arguments = {{"inputMemObj", input.placed()}, {"outputMemObj", output.placed()}};
     if (axis_.has_table) arguments.Add({"shuffleTblMemObj", table.placed()});
     shuffled->AddArguments(arguments);
-    return tile.Launch({.program = {"channelShuffle_", variant, "_bin"},
-                        .kernel = kKernel,
-                        .arguments = arguments,
-                        .work = AllComputeUnits(tile.device()),
-                        .name = kKernel + tile.JobName(""),
-                        .words = &kWords,
-                        .variant = variant});
+    if (!tile.Launch({.program = {"channelShuffle_", variant, "_bin"},
+                      .kernel = kKernel,
+                      .arguments = arguments,
+                      .work = AllComputeUnits(tile.device()),
+                      .name = kKernel + tile.JobName(""),
+                      .words = &kWords,
+                      .variant = variant})) {
+      return false;
+    }
+    if (is_together && !shuffled->MovesInBlocks()) {
+      tile.log("<name>::kernel.set Binary Args", {"", ": same Mem"});
+    }
+    return true;
   }
 
   size_t dimension_ = 0;  // of the input

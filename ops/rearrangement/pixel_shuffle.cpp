@@ -22,15 +22,14 @@ constexpr KernelWords kWords{
     .refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: "};
 
 // 2 unless the custom options have another number under the key. Malformed options give 0, which is
-// no size, and so does a number beyond 32 bits.
+// no size.
 int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   const nlohmann::json options = ParseCustomOptions(info);
   const bool has_text = info.custom_option != nullptr && info.custom_option_size != 0;
   // Hosts without options to write may write "null", which is well-formed.
   const bool is_malformed =
       has_text && options.is_null() && !nlohmann::json::accept(info.custom_option);
-  const bool has_number = options.contains(key) && options[key].is_number_integer();
-  int32_t size = has_number || is_malformed ? 0 : 2;
+  int32_t size = is_malformed ? 0 : 2;
   GetCustOpt(options, key, size);
   return size;
 }
@@ -152,13 +151,13 @@ class PixelShuffle : public PixelOperator {
                              TensorDataType::Float16);
     if (!KeepsElements(check, kName, kTypes, 3)) return false;
     const int32_t factor = BlockSizeOf(info, kFactor);
-    ZELK_LOG(INFO) << kName << "::IsSupported: upscale_factor=" << factor;
+    if (check.is_asked) ZELK_LOG(INFO) << kName << "::IsSupported: upscale_factor=" << factor;
     if (!check.RequireQuietly(factor >= 1 && factor <= 4, kName,
                               "::IsSupported: upscale_factor is illegal.")) {
       return false;
     }
     const std::vector<uint32_t>& output = info.outputs[0].shape.dims;
-    ZELK_LOG(INFO) << kName << "::IsSupported: rank=" << output.size();
+    if (check.is_asked) ZELK_LOG(INFO) << kName << "::IsSupported: rank=" << output.size();
     return check.RequireQuietly(static_cast<int32_t>(output.back()) < 4, kName,
                                 "::IsSupported: output channel is illegal.") &&
            check.SameQuantisation(0, 0);

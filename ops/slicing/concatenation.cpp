@@ -122,7 +122,7 @@ class Concatenation : public PieceOperator {
   }
 
  private:
-  void Prepare() override { axis_ = static_cast<size_t>(AxisOf(op_info)); }
+  void Prepare() override { SetAxis(static_cast<size_t>(AxisOf(op_info))); }
 
   // A host may leave the others to another tile.
   size_t InputCount() const override { return 1; }
@@ -137,7 +137,7 @@ class Concatenation : public PieceOperator {
   // Of the pieces together.
   Shape_V2_0 CalcOutputShape(const std::vector<TileTensorInfo_V2_0>& pieces) const {
     Shape_V2_0 shape = pieces[0].shape;
-    shape.dims[axis_] = static_cast<uint32_t>(SizeOf(pieces));
+    shape.dims.rbegin()[axis_] = static_cast<uint32_t>(SizeOf(pieces));
     return shape;
   }
 };

@@ -33,15 +33,15 @@ bool PieceOperator::FitTogether(const Tile& tile, const TileTensorInfo_V2_0& who
     return piece.shape.dims.size() == rank && IsRectangle(piece.pitch, whole.pitch, piece.shape);
   };
   if (axis_ < rank && std::all_of(pieces.begin(), pieces.end(), is_rectangle) &&
-      SizeOf(pieces) <= whole.pitch.dims[axis_]) {
+      SizeOf(pieces) <= whole.pitch.dims.rbegin()[axis_]) {
     return true;
   }
-  return tile.Refuse("no rectangle copies along axis ", axis_, " serve the tile");
+  return tile.Refuse("no rectangle copies serve the tile");
 }
 
 uint64_t PieceOperator::SizeOf(const std::vector<TileTensorInfo_V2_0>& pieces) const {
   uint64_t size = 0;
-  for (const TileTensorInfo_V2_0& piece : pieces) size += piece.shape.dims[axis_];
+  for (const TileTensorInfo_V2_0& piece : pieces) size += piece.shape.dims.rbegin()[axis_];
   return size;
 }
 
@@ -64,7 +64,7 @@ bool PieceOperator::CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whol
                       to.offset, to.operand.pitch, piece.shape, ElementSize(op_info.inputs[0].type),
                       NextJobName(job_name), false);
     if (!HandOver(copied, tile.target)) return false;
-    position.offsets[axis_] += piece.shape.dims[axis_];
+    position.offsets.rbegin()[axis_] += piece.shape.dims.rbegin()[axis_];
   }
   return true;
 }

@@ -50,7 +50,9 @@ class PieceOperator : public CopyingOperator {
     return CopyPieces(tile, tile.job.inputs[0], tile.job.outputs, false, job_name);
   }
 
-  size_t axis_ = 0;
+  void SetAxis(size_t axis) { axis_ = op_info.inputs[0].shape.dims.size() - 1 - axis; }
+
+  size_t axis_ = 0;  // from the innermost on, since a tile may lack outer dimensions
 
  private:
   bool CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whole,

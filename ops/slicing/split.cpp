@@ -95,7 +95,7 @@ class Split : public PieceOperator {
  private:
   void Prepare() override {
     fusion_info.io_to_l1 = false;
-    axis_ = *ConstantValue<uint32_t>(op_info.inputs[1]);
+    SetAxis(*ConstantValue<uint32_t>(op_info.inputs[1]));
   }
   size_t InputCount() const override { return 1; }  // the axis is known
 

@@ -78,9 +78,10 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
 
 bool ElementwiseTemplate::Generate(const Tile& tile) {
   const size_t inputs = op_info.inputs.size();
-  const auto position = [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); };
-  tile.log("<opname>::GenKernels: ", {{"", position}});
-  if (is_broadcast_) tile.log("<opname>::GenKernelsBroadcast: ", {{"", position}});
+  if (is_broadcast_) {
+    tile.log("<opname>::GenKernelsBroadcast: ",
+             {{"", [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
+  }
   if (!FitsKernel(tile.job, is_broadcast_, name(), tile.job.inputs.size() - inputs) ||
       (!is_broadcast_ && !FollowOutput(tile.job, inputs, name()))) {
     return false;

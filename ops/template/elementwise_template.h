@@ -50,6 +50,7 @@ class ElementwiseTemplate : public Operator {
                                              bool is_padded, const ArgumentList& arguments) const;
 
  private:
+  const char* PositionText() const final { return "<opname>::<method>: "; }
   bool Generate(const Tile& tile) final;
   void Prepare() final;
   void ProposeTiles() final;
