@@ -55,11 +55,9 @@ bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtent
 
 }  // namespace
 
-bool IsPadded(const TileJob_V2_0& job) {
-  for (const TileTensorInfo_V2_0& input : job.inputs) {
-    if (!std::equal(input.shape.dims.begin(), input.shape.dims.end(), input.pitch.dims.begin())) {
-      return true;
-    }
+bool IsPadded(const TileJob_V2_0& job, size_t inputs) {
+  for (size_t i = 0; i < inputs; ++i) {
+    if (job.inputs[i].shape.dims != job.inputs[i].pitch.dims) return true;
   }
   return std::any_of(job.outputs.begin(), job.outputs.end(), [](const auto& operand) {
     const TileExtents output(operand);
@@ -68,7 +66,7 @@ bool IsPadded(const TileJob_V2_0& job) {
 }
 
 bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name) {
-  const bool is_padded = IsPadded(job);
+  const bool is_padded = IsPadded(job, inputs);
   const uint32_t row = TileExtents(job.outputs[0]).shape[3];
   return std::all_of(job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(inputs),
                      [&](const TileTensorInfo_V2_0& input) {
