@@ -196,6 +196,33 @@ TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
   }
 }
 
+TEST(ElementwiseTemplateTest, InputsThatAreNotCutAreReadFromWhereTheOutputTileLies) {
+  Host host;
+  host.Create(Mul({4, 8}, {4, 1}, {4, 8}));
+  const Operand column = {kL1, {4, 1}};
+  const Operand within_tensor = {kL1, {2, 8}, {4, 8}, {2, 0}};
+  const Operand moved = {kL1, {2, 8}, {}, {}, {2, 0}};
+  const struct {
+    Operand input, output;
+    std::string first_element;  // of the first input
+  } cases[] = {
+      {moved, moved, "u32 0"},
+      // Only a tile that has left its tensor needs to tell where it comes from.
+      {within_tensor, within_tensor, "u32 0"},
+      {within_tensor, moved, "u32 0"},
+      {moved, within_tensor, "u32 0"},
+      // Cut along the rows alone.
+      {moved, {kL1, {2, 4}, {}, {}, {2, 4}}, "u32 4"},
+      {{kL1, {3, 8}, {}, {}, {1, 0}}, moved, "u32 8"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(host.Generate({.inputs = {c.input, column}, .outputs = {c.output}}),
+                testing::HasSubstr("u8 1, u32 0, u32 0, u32 32, u32 4, " + c.first_element +
+                                   ", u32 0, u32 0, u32 4, u32 0, u32 2,"))
+        << "case " << &c - cases;
+  }
+}
+
 TEST(ElementwiseTemplateTest, APlacementWithoutProgramRunsTheEmptyKernelWhateverRanBefore) {
   Host host;
   const std::string empty = "launch empty_test_bin:empty 64/64 \"_L3_Q0\" after 0\n";
