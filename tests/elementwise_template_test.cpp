@@ -184,6 +184,11 @@ TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
        {{{kL1, row, {1, 4, 6, 8}}, dense}, {{kL1, row, {1, 5, 4, 10}}}},
        "u32 0, u32 192, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
        "u32 800, u32 160, u32 40, u32 4, u8 0, u8 0, u8 0, u8 0"},
+      // Inputs with longer rows than the output tile don't run on with it.
+      {mul,
+       {{dense, dense}, {{kL1, {1, 4, 4, 4}}}},
+       "u32 0, u32 128, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
+       "u32 256, u32 64, u32 16, u32 4, u8 0, u8 0, u8 0, u8 0"},
       // The first input has neither the output's shape nor a single element.
       {select,
        {{{kL1, {1, 8}}, {kL1, {1, 1}}, {kL1, {2, 8}}}, {{kL1, {2, 8}}}},

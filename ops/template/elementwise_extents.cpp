@@ -41,12 +41,12 @@ uint32_t FirstElement(const TileExtents& input, const RecordExtents& input_posit
   return index;
 }
 
-// Whether all operands are dense and the inputs alike, from a dimension on inwards.
+// Whether all operands are dense and alike, from a dimension on inwards.
 bool AreIdentical(const std::vector<TileExtents>& inputs, const TileExtents& output, size_t from) {
   for (size_t d = from; d < 4; ++d) {
     if (output.shape[d] != output.pitch[d]) return false;
     for (const TileExtents& input : inputs) {
-      if (input.shape[d] != inputs[0].shape[d] || input.shape[d] != input.pitch[d]) return false;
+      if (input.shape[d] != output.shape[d] || input.shape[d] != input.pitch[d]) return false;
     }
   }
   return true;
