@@ -164,6 +164,17 @@ TEST(BinaryOperatorsTest, ALargerInputKeepsItsRows) {
                        Words({4, 4, 1, 1, 0, 0, 0, 0, 4, 16, 16}) + ", u32 0, u8 1, local 1\n"));
 }
 
+TEST(BinaryOperatorsTest, AnInputMayLieInsideOfALargerTensorWhereItRepeats) {
+  Host host;
+  host.Create(Binary(kDiv, Type::Float16, {2, 3, 8}, {1, 3, 8}, {2, 3, 8}));
+  const Operand whole{kL1, {2, 3, 8}};
+  // The third plane of five, from its second row on.
+  EXPECT_THAT(host.Generate(
+                  {.inputs = {whole, {kL1, {1, 3, 8}, {5, 4, 8}, {2, 1, 0}}}, .outputs = {whole}}),
+              testing::HasSubstr("buffer in0+0, buffer in1+128, buffer out0+0, " +
+                                 Words({1, 8, 24, 48, 1, 8, 0, 160, 0, 0, 0, 0, 0, -1, 0, 0, 8})));
+}
+
 TEST(BinaryOperatorsTest, KernelsKnowTheBlocksOfTheOutput) {
   const struct {
     int opcode;

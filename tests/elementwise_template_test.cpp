@@ -184,6 +184,11 @@ TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
        {{{kL1, row, {1, 4, 6, 8}}, dense}, {{kL1, row, {1, 5, 4, 10}}}},
        "u32 0, u32 192, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
        "u32 800, u32 160, u32 40, u32 4, u8 0, u8 0, u8 0, u8 0"},
+      // Inputs with longer rows than the output tile don't run on with it.
+      {mul,
+       {{dense, dense}, {{kL1, {1, 4, 4, 4}}}},
+       "u32 0, u32 128, u32 32, u32 4, u32 0, u32 0, u32 128, u32 32, u32 4, u32 0, "
+       "u32 256, u32 64, u32 16, u32 4, u8 0, u8 0, u8 0, u8 0"},
       // The first input has neither the output's shape nor a single element.
       {select,
        {{{kL1, {1, 8}}, {kL1, {1, 1}}, {kL1, {2, 8}}}, {{kL1, {2, 8}}}},
@@ -193,6 +198,33 @@ TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
   };
   for (const auto& c : cases) {
     EXPECT_THAT(host.Generate(c.tile, c.op), testing::EndsWith(", u8 1, " + c.arguments + "\n"));
+  }
+}
+
+TEST(ElementwiseTemplateTest, InputsThatAreNotCutAreReadFromWhereTheOutputTileLies) {
+  Host host;
+  host.Create(Mul({4, 8}, {4, 1}, {4, 8}));
+  const Operand column = {kL1, {4, 1}};
+  const Operand within_tensor = {kL1, {2, 8}, {4, 8}, {2, 0}};
+  const Operand moved = {kL1, {2, 8}, {}, {}, {2, 0}};
+  const struct {
+    Operand input, output;
+    std::string first_element;  // of the first input
+  } cases[] = {
+      {moved, moved, "u32 0"},
+      // Only a tile that has left its tensor needs to tell where it comes from.
+      {within_tensor, within_tensor, "u32 0"},
+      {within_tensor, moved, "u32 0"},
+      {moved, within_tensor, "u32 0"},
+      // Cut along the rows alone.
+      {moved, {kL1, {2, 4}, {}, {}, {2, 4}}, "u32 4"},
+      {{kL1, {3, 8}, {}, {}, {1, 0}}, moved, "u32 8"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(host.Generate({.inputs = {c.input, column}, .outputs = {c.output}}),
+                testing::HasSubstr("u8 1, u32 0, u32 0, u32 32, u32 4, " + c.first_element +
+                                   ", u32 0, u32 0, u32 4, u32 0, u32 2,"))
+        << "case " << &c - cases;
   }
 }
 

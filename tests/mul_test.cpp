@@ -25,6 +25,9 @@ TEST(MulTest, Support) {
   const char* multiplier =
       "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale must be > 0.0 and < 1.0";
   const char* identity = "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant";
+  const Tensor_V2_0 bytes = MakeTensor(Type::Int8, {2, 2}, 0.5, 0);
+  Tensor_V2_0 channels = bytes;
+  channels.quant_params.scale = {0.5, 0.25};
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Mul(row, row, row), ""},
       {Mul(ints({4, 1, 8}), ints({4, 6, 8}), ints({4, 6, 8})), ""},
@@ -49,6 +52,7 @@ TEST(MulTest, Support) {
       {Mul(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8})),
        "Input 0 has no scale or no zero point"},
       {Bytes(Type::Int8, 0.5, -0.5, -0.5), "Input 1 scale(-0.5) is negative"},
+      {Mul(bytes, channels, bytes), "Not support per channel quant"},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }

@@ -231,6 +231,18 @@ TEST(QuantizeTest, ATileWithMemoryOfItsOwnBeginsAtItsChannels) {
   }
 }
 
+TEST(QuantizeTest, HowConstantsAreStoredDoesNotMatter) {
+  Host host;
+  host.Create(Quantize(Type::Float32, Integers(Type::Int8, {2, 4}, 4, 4)));
+  const Tile tile = TileOf2x4(kL1, {kL1, kL1});
+  const std::string usual = host.Generate(tile);
+  for (const Dims& pitch : {Dims{}, Dims{80}}) {
+    TileJob_V2_0 job = host.MakeJob(tile);
+    job.inputs[1].pitch.dims = job.inputs[2].pitch.dims = pitch;
+    EXPECT_EQ(host.Generate(job), usual);
+  }
+}
+
 TEST(QuantizeTest, AHostMayInitialiseTwice) {
   Host host;
   host.Create(Quantize(Type::Float32, Integers(Type::Int8, {2, 4}, 4, 4)));

@@ -27,7 +27,7 @@ bool CheckQuantisation(BinarySupportCheck& check) {
         "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant");
   }
   const double multiplier = OutputMultiplier(info);
-  return check.EightBitOperandsAreQuantised() &&
+  return check.EightBitOperandsAreQuantised() && check.SingleQuantisationOfFactors() &&
          check.RequireQuietly(
              HasIdentityQuantisation(info) || (multiplier > 0.0 && multiplier < 1.0),
              "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "

@@ -47,9 +47,6 @@ void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames
 bool BinaryOperator::Generate(const Tile& tile) {
   if (!FitsKernel(tile.job, broadcasts_, name())) return false;
   const BinaryTable& table = this->table();
-  const MappedMemory memory1 = tile.Map(tile.job.inputs[0]), memory2 = tile.Map(tile.job.inputs[1]);
-  const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
-
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
   const bool logs_rescalings = tile.log.is_on() && table.input_types.Has(TensorDataType::Int8);
@@ -58,8 +55,8 @@ bool BinaryOperator::Generate(const Tile& tile) {
   if (logs_rescalings && !table.logs_values_last) LogRescalings(tile.log, table, rescalings);
 
   const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
-  const OperandGeometry input1(flattened[0]), input2(flattened[1]),
-      output(flattened[tile.job.inputs.size()]);
+  OperandGeometry input1(flattened[0]), input2(flattened[1]);
+  const OperandGeometry output(flattened[tile.job.inputs.size()]);
   const auto follows_output = [&](size_t i, const OperandGeometry& input) {
     return input.extents == output.extents ||
            HaveEqualExtents(tile.job.inputs[i], tile.job.outputs[0], name());
@@ -77,6 +74,13 @@ bool BinaryOperator::Generate(const Tile& tile) {
       *std::find_if(table.variants.begin(), table.variants.end(), [&](const BinaryVariant& one) {
         return one.type == op_info.inputs[0].type && one.broadcasts == broadcasts_;
       });
+  const auto map_input = [&](size_t i, OperandGeometry& input, const FourValues& strides) {
+    const uint64_t begin = input.LeaveOutRepeated(strides);
+    return tile.Map(tile.job.inputs[i].memhdl, begin * ElementSize(op_info.inputs[i].type));
+  };
+  const MappedMemory memory1 = map_input(0, input1, strides1);
+  const MappedMemory memory2 = map_input(1, input2, strides2);
+  const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
   GeneratedArguments arguments;
   arguments.Add(kInput1.buffer, memory1);
   arguments.Add(kInput2.buffer, memory2);

@@ -1,33 +1,19 @@
-// Support checks and planning; kernel generation is in binary_generation.cpp.
+// Planning; kernel generation is in binary_generation.cpp.
 #include "ops/template/binary_operator.h"
 
 #include <algorithm>
 
-#include "framework/custom_options.h"
 #include "framework/extents.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
-namespace {
-
-// Nothing but the log reads these.
-void LogStrideOptions(const CallLog& log, const nlohmann::json& options) {
-  for (const char* input : {"input1_stride", "input2_stride"}) {
-    for (int k = 0; k < 4; ++k) {
-      const std::string key = input + std::to_string(k);
-      int stride = 0;
-      if (GetCustOpt(options, key, stride)) {
-        log("[Halide] Get Custom Option for Initialize: ", {{key.c_str(), TextOf(" = ", stride)}});
-      }
-      log("<name>::_", {{key.c_str(), TextOf(" = ", stride)}});
-    }
-  }
-}
-
-}  // namespace
 
 void BinaryOperator::Prepare() {
-  if (table().compares && log.is_on()) LogStrideOptions(log, custom_options);
+  if (table().compares) {
+    // The log shows options that only a custom operator could have.
+    constexpr FourValues kNone{};
+    log("<name>::", {{"_input1_stride<i> = ", kNone}, {"_input2_stride<i> = ", kNone}});
+  }
   std::array<bool, 4> repeats1, repeats2;
   broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
   fusion_info.type = table().fuses && !broadcasts_ ? kTileFusion : kNoFusion;

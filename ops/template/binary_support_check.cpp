@@ -13,6 +13,11 @@ namespace {
 
 constexpr char kSeveralValues[] = "Not support per channel quant";
 
+template <class Value>
+bool AreAlike(const std::vector<Value>& values) {
+  return std::count(values.begin(), values.end(), values.front()) == std::ssize(values);
+}
+
 // False where both scales are 0, or one is no number itself.
 bool CanMeet(const RealMultipliers& real) {
   return !std::isnan(real.input1) && !std::isnan(real.input2);
@@ -67,11 +72,18 @@ bool BinarySupportCheck::SingleQuantisation() {
 }
 
 bool BinarySupportCheck::SingleQuantisationOfTerms() {
-  if (!SingleQuantisation()) return false;
   const Tensor_V2_0& first = info().inputs[0];
-  const std::vector<int32_t>& values = first.quant_params.zero_point;
-  return Require(!kQuantised8Bit.Has(first.type) ||
-                     std::count(values.begin(), values.end(), values[0]) == std::ssize(values),
+  return SingleQuantisation() &&
+         Require(!kQuantised8Bit.Has(first.type) || AreAlike(first.quant_params.zero_point),
+                 kSeveralValues);
+}
+
+bool BinarySupportCheck::SingleQuantisationOfFactors() {
+  const auto is_single = [](const Tensor_V2_0& operand) {
+    return AreAlike(operand.quant_params.scale) && AreAlike(operand.quant_params.zero_point);
+  };
+  return Require(std::all_of(info().inputs.begin(), info().inputs.end(), is_single) &&
+                     is_single(info().outputs[0]),
                  kSeveralValues);
 }
 

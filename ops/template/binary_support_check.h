@@ -36,6 +36,8 @@ class BinarySupportCheck : public SupportCheck {
   bool SingleQuantisation();
   // The same for operators that add: the sum depends on the zero point even so.
   bool SingleQuantisationOfTerms();
+  // And for one that multiplies 8-bit operands: the product depends on the scale, too.
+  bool SingleQuantisationOfFactors();
 
  private:
   bool FitMultipliers(const char* reason, bool is_strict);

@@ -19,23 +19,34 @@ RecordExtents ByteStrides(const RecordExtents& pitch, TensorDataType type) {
   return {w * pitch[1], w, c, element};
 }
 
-// Which element of an input stands at the start of the output tile. A tile that was cut from the
-// input starts there already.
-uint32_t FirstElement(const TileTensorInfo_V2_0& input, const RecordExtents& strides,
-                      const Offset_V2_0& output_position, TensorDataType type) {
-  const std::vector<uint32_t> own = FourDimensional(input.src_offset).offsets;
-  if (std::any_of(own.begin(), own.end(), [](uint32_t offset) { return offset != 0; })) return 0;
-  uint32_t bytes = 0;
-  for (size_t d = 0; d < 4; ++d) bytes += strides[d] * output_position.offsets[d];
-  return bytes / ElementSize(type);
+// Where a tile begins in its tensor. A host may leave that out while the tile lies in the memory of
+// the whole tensor.
+RecordExtents PositionIn(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
+  const RecordExtents position = FourEntries(operand.src_offset.offsets, 0);
+  const TileExtents tile(operand);
+  const bool lies_in_tensor = tile.pitch == FourEntries(tensor.shape.dims, 1);
+  return position == RecordExtents{} && lies_in_tensor ? tile.offset : position;
 }
 
-// Whether all operands are dense and the inputs alike, from a dimension on inwards.
+// Which element of an input tile stands at the start of the output tile: its first, along a
+// dimension in which both were cut alike.
+uint32_t FirstElement(const TileExtents& input, const RecordExtents& input_position,
+                      const TileExtents& output, const RecordExtents& output_position) {
+  uint32_t index = 0, stride = 1;
+  for (size_t d = 4; d-- > 0; stride *= input.pitch[d]) {
+    if (input.shape[d] > output.shape[d]) {
+      index += (output_position[d] - input_position[d]) * stride;
+    }
+  }
+  return index;
+}
+
+// Whether all operands are dense and alike, from a dimension on inwards.
 bool AreIdentical(const std::vector<TileExtents>& inputs, const TileExtents& output, size_t from) {
   for (size_t d = from; d < 4; ++d) {
     if (output.shape[d] != output.pitch[d]) return false;
     for (const TileExtents& input : inputs) {
-      if (input.shape[d] != inputs[0].shape[d] || input.shape[d] != input.pitch[d]) return false;
+      if (input.shape[d] != output.shape[d] || input.shape[d] != input.pitch[d]) return false;
     }
   }
   return true;
@@ -55,11 +66,9 @@ bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtent
 
 }  // namespace
 
-bool IsPadded(const TileJob_V2_0& job) {
-  for (const TileTensorInfo_V2_0& input : job.inputs) {
-    if (!std::equal(input.shape.dims.begin(), input.shape.dims.end(), input.pitch.dims.begin())) {
-      return true;
-    }
+bool IsPadded(const TileJob_V2_0& job, size_t inputs) {
+  for (size_t i = 0; i < inputs; ++i) {
+    if (job.inputs[i].shape.dims != job.inputs[i].pitch.dims) return true;
   }
   return std::any_of(job.outputs.begin(), job.outputs.end(), [](const auto& operand) {
     const TileExtents output(operand);
@@ -68,7 +77,7 @@ bool IsPadded(const TileJob_V2_0& job) {
 }
 
 bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name) {
-  const bool is_padded = IsPadded(job);
+  const bool is_padded = IsPadded(job, inputs);
   const uint32_t row = TileExtents(job.outputs[0]).shape[3];
   return std::all_of(job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(inputs),
                      [&](const TileTensorInfo_V2_0& input) {
@@ -127,7 +136,7 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, A
   args.Add("ui_output_c", output.shape[3]);
   args.Add("m_broadcast", true);
 
-  const Offset_V2_0 position = FourDimensional(job.outputs[0].src_offset);
+  const RecordExtents position = PositionIn(info.outputs[0], job.outputs[0]);
   for (size_t i = 0; i < inputs.size(); ++i) {
     const TensorDataType type = info.inputs[i].type;
     RecordExtents strides = ByteStrides(inputs[i].pitch, type);
@@ -138,7 +147,8 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, A
     args.Add("ui_input_w_stride", strides[1]);
     args.Add("ui_input_c_stride", strides[2]);
     args.Add("ui_input_element_stride", strides[3]);
-    args.Add("ui_input_offset", FirstElement(job.inputs[i], strides, position, type));
+    args.Add("ui_input_offset",
+             FirstElement(inputs[i], PositionIn(info.inputs[i], job.inputs[i]), output, position));
   }
   const RecordExtents strides = ByteStrides(output.pitch, info.outputs[0].type);
   args.Add("ui_output_h_stride", strides[0]);

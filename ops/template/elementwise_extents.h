@@ -8,8 +8,9 @@
 
 namespace brivon::zelk::ops {
 
-// Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
-bool IsPadded(const TileJob_V2_0& job);
+// Whether rows lie too unevenly for the kernel that steps over each operand with one stride. Behind
+// so many inputs, a tile has constants that the operator added.
+bool IsPadded(const TileJob_V2_0& job, size_t inputs);
 
 // Whether the kernels find the output's elements in each input, when nothing broadcasts. An ERROR
 // line in the operator's name says if not.

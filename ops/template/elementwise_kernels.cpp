@@ -89,7 +89,7 @@ bool ElementwiseTemplate::Generate(const Tile& tile) {
   const MappedTile mapped = MapOperands(tile);
   tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
            {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});
-  const bool is_padded = !is_broadcast_ && IsPadded(tile.job);
+  const bool is_padded = !is_broadcast_ && IsPadded(tile.job, inputs);
   const ArgumentList arguments = MakeArguments(mapped, is_padded);
   return tile.Launch(CreateKernelForTarget(tile, mapped, is_padded, arguments));
 }

@@ -20,6 +20,16 @@ FourValues OperandGeometry::BroadcastStrides(const OperandGeometry& other) const
   return result;
 }
 
+uint32_t OperandGeometry::LeaveOutRepeated(const FourValues& broadcast_strides) {
+  uint32_t element = 0;
+  for (size_t k = 0; k < 4; ++k) {
+    if (broadcast_strides[k] != 0) continue;
+    element -= static_cast<uint32_t>(origin[k]) * static_cast<uint32_t>(strides[k]);
+    origin[k] = 0;
+  }
+  return element;
+}
+
 void GeneratedArguments::AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents) {
   if (blocks.names[0] == nullptr) return;
   const int64_t extent = output_extents[static_cast<size_t>(blocks.dimension)];

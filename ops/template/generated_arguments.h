@@ -52,6 +52,10 @@ struct OperandGeometry {
   explicit OperandGeometry(const TileExtents& tile);
   // An input stands still along a dimension in which it has one element and the other has more.
   FourValues BroadcastStrides(const OperandGeometry& other) const;
+  // Along a dimension in which an input stands still, its kernel never comes to where the tile
+  // begins. The memory has to begin there, at the element that this tells and leaves out of the
+  // origin.
+  uint32_t LeaveOutRepeated(const FourValues& broadcast_strides);
 };
 
 // How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,
