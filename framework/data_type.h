@@ -33,6 +33,8 @@ class TypeSet {
 };
 
 inline constexpr TypeSet kQuantised8Bit{TensorDataType::Int8, TensorDataType::UInt8};
+inline constexpr TypeSet kBytesAndFloats{TensorDataType::Int8, TensorDataType::UInt8,
+                                         TensorDataType::Float16, TensorDataType::Float32};
 inline constexpr TypeSet kFloats{TensorDataType::Float16, TensorDataType::Float32};
 
 }  // namespace brivon::zelk::ops

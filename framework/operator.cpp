@@ -94,7 +94,7 @@ TileInfo_V2_0& Operator::GetTileInfo() {
 
 std::vector<Shape_V2_0> Operator::GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
   std::vector<Shape_V2_0> pitches = shapes;
-  if (Enter("GetInputShapePreferPitch")) PadInputs(pitches);
+  if (Enter("GetInputShapePreferPitch")) Pad(pitches, true);
   return pitches;
 }
 
@@ -105,7 +105,7 @@ std::vector<ShapeOffset> Operator::GetOutputShapeOffset(const std::vector<ShapeO
 
 std::vector<Shape_V2_0> Operator::GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
   std::vector<Shape_V2_0> pitches = shapes;
-  if (Enter("GetOutputShapePreferPitch")) PadOutputs(pitches);
+  if (Enter("GetOutputShapePreferPitch")) Pad(pitches, false);
   return pitches;
 }
 
@@ -167,7 +167,7 @@ bool Operator::Reserve(uint64_t& handle, const std::string& memory_name, uint64_
 
 bool Operator::IsReserved(uint64_t handle) const {
   if (handle != kNoMemoryHandle || MemoryInterface() == nullptr) return true;
-  ZELK_LOG(ERROR) << name() << "::GenKernels: the host requested no internal memory";
+  ZELK_LOG(ERROR) << name() << "::GenKernels: no internal memory was requested";
   return false;
 }
 

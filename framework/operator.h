@@ -109,9 +109,8 @@ class Operator : public ZelkOpBase {
   virtual void Prepare() {}
   // Adds the operator's proposal to tile_info.
   virtual void ProposeTiles() {}
-  // The storage that operands need, which is their shape unless an operator adds to it.
-  virtual void PadInputs(std::vector<Shape_V2_0>& /*pitches*/) const {}
-  virtual void PadOutputs(std::vector<Shape_V2_0>& /*pitches*/) const {}
+  // The storage that inputs or outputs need, which is their shape unless an operator adds to it.
+  virtual void Pad(std::vector<Shape_V2_0>& /*pitches*/, bool /*are_inputs*/) const {}
   // The output tiles that these input tiles make.
   virtual std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) {
     return ZelkOpBase::GetOutputShapeOffset(inputs);

@@ -148,7 +148,7 @@ TEST(GatherElementTest, TilesNeedTheRequestedMemory) {
   KeptLog log(4);
   EXPECT_EQ(host.Generate(WholeTile(info, kDram)), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: [VLX NN] GatherElement::GenKernels: the host requested no internal memory\n");
+            "ERROR: [VLX NN] GatherElement::GenKernels: no internal memory was requested\n");
 }
 
 // Memory starts with the tile. Rows may be padded where the kernel learns their distance.

@@ -300,19 +300,26 @@ TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {
 
 TEST(GatherTest, TheLogDescribesTheHandWrittenProgram) {
   const struct {
-    Dims table, output;
+    TensorDataType data;
+    Dims shape;
+    MemoryType table, others;
     const char* program;
   } cases[] = {
-      {{9}, {3}, "1d float16 input0 l1 & input1 dram & tmp l1 & output0 dram"},
-      {{9, 5}, {3, 5}, "input0 L1 & int32 input1 dram & tmp L1 & output0 dram"},
+      {Float16, {9}, kL1, kDram, "1d float16 input0 l1 & input1 dram & tmp l1 & output0 dram"},
+      {Float16, {9}, kL1, kL1, "1d float16 input0 l1 & input1 l1 & tmp l1 & output0 l1"},
+      {UInt8, {9}, kL1, kL1, "1d int8 input0 l1 & input1 l1 & tmp l1 & output0 l1"},
+      {Int8, {9}, kDram, kDram, "1d int8 input0 dram & input1 dram & tmp l1 & output0 dram"},
+      {Float16, {9, 5}, kL1, kDram, "input0 L1 & int32 input1 dram & tmp L1 & output0 dram"},
   };
   for (const auto& c : cases) {
     Host host;
-    host.Create(Gathering(0, MakeTensor(Float16, c.table), MakeTensor(Int32, {3}),
-                          MakeTensor(Float16, c.output)));
-    host.RequestInternalMemory({{{c.table}}, {{{3}}}});
+    Dims output = c.shape;
+    output[0] = 3;
+    host.Create(Gathering(0, MakeTensor(c.data, c.shape), MakeTensor(Int32, {3}),
+                          MakeTensor(c.data, output)));
+    host.RequestInternalMemory({{{c.shape}}, {{{3}}}});
     KeptLog log(1);
-    host.Generate({{{kL1, c.table}, {kDram, {3}}}, {{kDram, c.output}}});
+    host.Generate({{{c.table, c.shape}, {c.others, {3}}}, {{c.others, output}}});
     EXPECT_THAT(log.Take(), EndsWith(std::string("\nDEBUG: [VLX NN] ") + c.program + "\n"));
   }
 }
@@ -325,8 +332,7 @@ TEST(GatherTest, WhatHandWrittenKernelsCantReachIsRefused) {
   host.Create(info);
   KeptLog log(4);
   EXPECT_EQ(host.Generate({{table, indices}, {output}}), "refused");
-  EXPECT_EQ(log.Take(),
-            "ERROR: [VLX NN] Gather::GenKernels: the host requested no internal memory\n");
+  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] Gather::GenKernels: no internal memory was requested\n");
   host.RequestInternalMemory({{{{9, 5}}}, {{{2, 3}}}});
   EXPECT_EQ(host.Generate({{{kL1, {9, 5}, {9, 8}}, indices}, {output}}), "refused");
   EXPECT_EQ(host.Generate({{table, {kL1, {2, 3}, {2, 4}}}, {output}}), "refused");

@@ -181,9 +181,10 @@ TEST(TopKTest, BytesAreSearched) {
 TEST(TopKTest, FloatsAreSortedInTheirPool) {
   Host host;
   host.Create(Ranking(Float16, {3, 70}, {3, 7}));
+  const Tile tile{{{kDram, {3, 70}}, {kDram, {1}}}, {{kDram, {3, 7}}, {kDram, {3, 7}}}};
+  EXPECT_EQ(host.Generate(tile), "refused");
   host.RequestInternalMemory({});
-  EXPECT_EQ(host.Generate({.inputs = {{kDram, {3, 70}}, {kDram, {1}}},
-                           .outputs = {{kDram, {3, 7}}, {kDram, {3, 7}}}}),
+  EXPECT_EQ(host.Generate(tile),
             "launch top_k_sort_f16_dram_bin:top_k_sort 64/64 \"top_k_sort_L3_Q0\" after 0\n"
             "  buffer in0+0, buffer out0+0, buffer out1+0, buffer local_mem_pool+0, u32 435000, {" +
                 Pair(70, 3) + Pair(1, 1) + Pair(7, 3) + Pair(1, 1) +

@@ -9,7 +9,9 @@
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
-//   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice.
+//   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. So do tiles of Pow and
+//   SquaredDifference need it, whose offset counts in rows of the tile, and CEIL, ROUND and NnLog
+//   refuse others.
 // - The boxes of DetectionPostprocess lie packed by four.
 #pragma once
 
@@ -22,8 +24,8 @@
 extern "C" {
 
 // Takes the delegate and replaces the operator only when one is created. The option object of the
-// description has to outlive the operator and serves no other: its lists are freed with the
-// operator.
+// description has to outlive the operator, as have its option texts and constant data, and serves
+// no other: its lists are freed with the operator.
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
                   const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                   brivon::zelk::ops::MemDelegateHandle* delegate,

@@ -19,9 +19,6 @@ constexpr auto kRelu6 = static_cast<int32_t>(BuiltinOperator::RELU6);
 constexpr auto kTanh = static_cast<int32_t>(BuiltinOperator::TANH);
 constexpr auto kHardSwish = static_cast<int32_t>(BuiltinOperator::HARD_SWISH);
 
-constexpr TypeSet kTanhTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                             TensorDataType::Float32);
-
 bool IsRelu(int32_t opcode) { return opcode == kRelu || opcode == kReluN1To1 || opcode == kRelu6; }
 
 struct ActivationKernel {
@@ -161,7 +158,7 @@ class Activation : public Operator {
     if (!check.InputCount(1) || !check.OutputCount(1)) return false;
     const size_t rank = info.inputs[0].shape.dims.size();
     return check.InputRank(0) && check.OutputRank(0, rank, rank) &&
-           check.InputType(0, info.opcode == kTanh ? kTanhTypes : kQuantised8Bit) &&
+           check.InputType(0, info.opcode == kTanh ? kBytesAndFloats : kQuantised8Bit) &&
            check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
            FitsOutputQuantisation(check, info) && check.EightBitOperandsAreQuantised() &&
            FitsArguments(check, info);

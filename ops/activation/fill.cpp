@@ -158,9 +158,7 @@ class Fill : public Operator {
     const uint32_t element_size = ElementSize(op_info.inputs[1].type);
     const std::optional<Box> box = GroupExtentsTo4D(element_size, filled.dims);
     if (!box) return tile.Refuse("no kernel fills a tile of ", filled.DebugStr());
-    if (descriptor_handle_ == kNoMemoryHandle) {
-      return tile.Refuse("no internal memory was requested");
-    }
+    if (!IsReserved(descriptor_handle_)) return false;
     const auto [size_w, size_z, size_y, size_x] = *box;
     const uint32_t row_pitch = size_x, slice_pitch = row_pitch * size_y;
     const uint32_t cube_pitch = slice_pitch * size_z;

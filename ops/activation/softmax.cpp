@@ -10,9 +10,6 @@ constexpr float kLog2E = 1.442695f;
 // The quantised kernel takes the length of the axis in 16 bits.
 constexpr int32_t kLongestQuantisedAxis = 65535;
 
-constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32};
-
 // The quantised kernel gives out steps of 1/256 from the lowest value on.
 bool FitsOutputQuantisation(SupportCheck& check, const Tensor_V2_0& output, const char* name) {
   if (!kQuantised8Bit.Has(output.type)) return true;
@@ -42,7 +39,7 @@ class SoftMax : public SoftmaxOperator {
   static constexpr char kName[] = "[VLX NN] Softmax";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return HasSoftmaxTensors(check, kTypes) &&
+    return HasSoftmaxTensors(check, kBytesAndFloats) &&
            FitsOutputQuantisation(check, info.outputs[0], kName) &&
            HasSoftmaxOptions<SoftmaxOptions>(check, "Softmax") &&
            FitsArguments(check, info.inputs[0], kName);

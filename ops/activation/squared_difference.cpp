@@ -12,9 +12,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32);
-
 // Floating-point kernels take the block as well and ignore it.
 struct QuantParams {
   int32_t output_lowest;
@@ -100,8 +97,9 @@ class SquaredDifference : public Operator {
     const Tensor_V2_0 &input0 = info.inputs[0], &input1 = info.inputs[1];
     const size_t rank = input0.shape.dims.size();
     return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
-           check.InputType(0, kTypes) && check.InputType(1, kTypes) && check.SameType(0, 0) &&
-           check.InputDimensions(0) && check.InputDimensions(1) && check.OutputDimensions(0) &&
+           check.InputType(0, kBytesAndFloats) && check.InputType(1, kBytesAndFloats) &&
+           check.SameType(0, 0) && check.InputDimensions(0) && check.InputDimensions(1) &&
+           check.OutputDimensions(0) &&
            check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
                          input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
                          input1.shape.DebugStr(), ")") &&

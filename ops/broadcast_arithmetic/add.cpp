@@ -5,11 +5,8 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32};
-
 constexpr BinaryTable kTable{
-    .input_types = kTypes,
+    .input_types = kBytesAndFloats,
     .variants = kAddVariants,
     .tile = {.largest = {1, 16, 16, 1}},
 };
@@ -23,8 +20,9 @@ class Add : public BinaryOperator {
 
   static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
     BinarySupportCheck check(rules);
-    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
-           check.OneType() && check.Dimensions() && check.Shapes() &&
+    return check.OperandCounts() && check.Ranks() &&
+           check.Types(kBytesAndFloats, kBytesAndFloats) && check.OneType() && check.Dimensions() &&
+           check.Shapes() &&
            check.Multipliers("[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0") &&
            check.SingleQuantisationOfTerms();
   }

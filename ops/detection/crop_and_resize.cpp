@@ -91,9 +91,9 @@ class CropAndResize : public Operator {
     if (crop[0] < box_count) {
       return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
     }
+    if (!IsReserved(memory_pool_)) return false;
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
                           tile.Map(crops), tile.Map(memory_pool_)};
-    if (buffers.pool.kind() == kNoMemory) return tile.Refuse("no internal memory was requested");
 
     tile.LogWorkItems();
     tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},

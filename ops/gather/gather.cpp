@@ -12,8 +12,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes(TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32);
 constexpr TypeSet kIndexTypes(TensorDataType::Int16, TensorDataType::Int32);
 
 // Counted from the outermost dimension; nothing when the options name no axis of the data.
@@ -48,8 +46,9 @@ bool Gather::IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     return false;  // without a reason
   }
   if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) && check.InputRank(1) &&
-        check.OutputRank(0) && check.InputType(0, kTypes) && check.InputType(1, kIndexTypes) &&
-        check.OutputType(0, kTypes) && check.SameType(0, 0))) {
+        check.OutputRank(0) && check.InputType(0, kBytesAndFloats) &&
+        check.InputType(1, kIndexTypes) && check.OutputType(0, kBytesAndFloats) &&
+        check.SameType(0, 0))) {
     return false;
   }
   const Tensor_V2_0 &data = info.inputs[0], &indices = info.inputs[1];

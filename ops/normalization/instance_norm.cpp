@@ -54,20 +54,17 @@ class InstanceNorm : public Operator {
 
   void Prepare() override { channel_offset_ = 0; }
 
-  // Gamma and beta are read in whole blocks too, from any channel on.
-  void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
-    PadOutputs(pitches);
+  void Pad(std::vector<Shape_V2_0>& pitches, bool) const override {
+    if (pitches.empty() || pitches[0].dims.empty()) return;
+    uint32_t& channels = pitches[0].dims.back();
+    if (channels != kDynamicDimension) {
+      channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
+    }
+    // Gamma and beta are read in whole blocks too, from any channel on.
     for (size_t i = 1; i < std::min<size_t>(pitches.size(), 3); ++i) {
       std::vector<uint32_t>& dims = pitches[i].dims;
       if (!dims.empty() && dims[0] != kDynamicDimension) dims[0] += kChannelBlock;
     }
-  }
-
-  void PadOutputs(std::vector<Shape_V2_0>& pitches) const override {
-    if (pitches.empty() || pitches[0].dims.empty()) return;
-    uint32_t& channels = pitches[0].dims.back();
-    if (channels == kDynamicDimension) return;
-    channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
   }
 
   void ProposeTiles() override {

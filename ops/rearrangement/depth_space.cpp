@@ -12,9 +12,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32};
-
 constexpr KernelWords kWords{
     .argument = nullptr,  // LaunchVariant shows them
     .created = "<name>::GenKernels::Create kernel with binary!",
@@ -54,7 +51,7 @@ std::string BuildCLFlags(const ElementKind& kind, std::string_view variant,
 }  // namespace
 
 bool DepthSpaceOperator::IsSupported(SupportCheck& check, const char* name, int32_t block_size) {
-  return KeepsElements(check, name, kTypes, 4) &&
+  return KeepsElements(check, name, kBytesAndFloats, 4) &&
          check.RequireQuietly(block_size >= 1, name, "::IsSupported: Block size ", block_size,
                               "< 1") &&
          (!kQuantised8Bit.Has(check.info().inputs[0].type) || check.SameQuantisation(0, 0)) &&

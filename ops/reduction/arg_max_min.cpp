@@ -8,12 +8,6 @@
 #include "ops/reduction/reduction_rules.h"
 
 namespace brivon::zelk::ops {
-namespace {
-
-constexpr TypeSet kTypes{TensorDataType::Int8, TensorDataType::UInt8, TensorDataType::Float16,
-                         TensorDataType::Float32};
-
-}  // namespace
 
 class ArgExtremum : public Operator {
  public:
@@ -23,7 +17,8 @@ class ArgExtremum : public Operator {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info, const char* name,
                           bool has_forms) {
     if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
-          check.InputRank(1, 1, 1) && check.OutputRank(0, 1, 3) && check.InputType(0, kTypes) &&
+          check.InputRank(1, 1, 1) && check.OutputRank(0, 1, 3) &&
+          check.InputType(0, kBytesAndFloats) &&
           check.InputType(1, TypeSet(TensorDataType::UInt32)) &&
           check.OutputType(0, TypeSet(TensorDataType::Int32)) && check.InputDimensions(0) &&
           check.InputDimensions(1, 1) && check.OutputDimensions(0))) {

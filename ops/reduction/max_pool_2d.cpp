@@ -148,8 +148,8 @@ class MaxPool2D : public Pooling {
           kActivations[IsActivationSupported(activation) ? static_cast<int>(activation) : 0]}});
   }
 
-  void PadInputs(std::vector<Shape_V2_0>& pitches) const override {
-    if (pitches.empty() || pitches[0].dims.empty()) return;
+  void Pad(std::vector<Shape_V2_0>& pitches, bool are_inputs) const override {
+    if (!are_inputs || pitches.empty() || pitches[0].dims.empty()) return;
     uint32_t& channels = pitches[0].dims.back();
     channels = (channels + kChannelBlock - 1) / kChannelBlock * kChannelBlock;
   }

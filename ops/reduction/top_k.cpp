@@ -213,6 +213,7 @@ class TopK : public Operator {
       return tile.Refuse("no kernel ranks a tile of ", input.shape.DebugStr(), " into one of ",
                          values.shape.DebugStr());
     }
+    if (IsSorted(op_info) && !IsReserved(memory_pool_)) return false;
     const auto four = [](const Shape_V2_0& shape) {
       return [&] { return FourDimensional(shape); };
     };
