@@ -5,6 +5,7 @@
 #include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -152,6 +153,11 @@ TEST_F(SoftMaxTest, AnAxisThatTheShapeLacksRequestsNothing) {
 TEST_F(SoftMaxTest, AnAxisWithoutASizeRequestsNothing) {
   Host host;
   host.Create(Describe(Int8, {2, 3}));
+  KeptLog log(4);
+  EXPECT_FALSE(host.RequestInternalMemory({}));
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Softmax::RequestInternalMemory(), wrong rank or axis, (rank + axis) < "
+            "0\n");
   for (uint32_t length : {kDynamicDimension, 0x80000001u, 0x7fffffffu}) {
     EXPECT_FALSE(host.RequestInternalMemory({{{{2, length}}}}));
   }

@@ -58,7 +58,8 @@ class SoftMax : public SoftmaxOperator {
   // The kernels keep the numerators of one row, four bytes each, in blocks of 128.
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
     if (inputs.empty() || inputs[0].dims.empty()) {
-      log("<name>::RequestInternalMemory(), ", {"wrong rank or axis, (rank + axis) < 0"});
+      ZELK_LOG(ERROR) << kName
+                      << "::RequestInternalMemory(), wrong rank or axis, (rank + axis) < 0";
       return false;
     }
     const int64_t length = inputs[0].dims.back();

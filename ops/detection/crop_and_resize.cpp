@@ -91,6 +91,10 @@ class CropAndResize : public Operator {
     if (crop[0] < box_count) {
       return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
     }
+    if (image[3] < crop[3] || ElementCount(boxes.shape) < uint64_t{4} * box_count) {
+      return tile.Refuse("the kernel reads past images of ", images.shape.DebugStr(),
+                         " or boxes of ", boxes.shape.DebugStr());
+    }
     if (!IsReserved(memory_pool_)) return false;
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
                           tile.Map(crops), tile.Map(memory_pool_)};
