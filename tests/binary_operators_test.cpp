@@ -154,7 +154,7 @@ TEST(BinaryOperatorsTest, EveryKernelTakesItsArguments) {
   }
 }
 
-// Of an input that holds more than the tile, every row is read from its start.
+// Of an input that holds more than the tile, every row is read from where the tile starts.
 TEST(BinaryOperatorsTest, ALargerInputKeepsItsRows) {
   Host host;
   host.Create(Binary(kDiv, Type::Float16, {4, 8}, {1}, {4, 8}));
@@ -162,6 +162,9 @@ TEST(BinaryOperatorsTest, ALargerInputKeepsItsRows) {
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {4, 8}}, {kL1, {1}}}, .outputs = {{kL1, {4, 4}}}}),
               EndsWith("buffer out0+0, " + strides + ", " + Words({0, 0, 0, 0, 0, 0, 0, 0}) + ", " +
                        Words({4, 4, 1, 1, 0, 0, 0, 0, 4, 16, 16}) + ", u32 0, u8 1, local 1\n"));
+  EXPECT_THAT(host.Generate({.inputs = {{kL1, {4, 8}}, {kL1, {1}}},
+                             .outputs = {{kL1, {2, 4}, {}, {}, {1, 4}}}}),
+              testing::HasSubstr("buffer in0+24, buffer in1+0, buffer out0+0, " + strides));
 }
 
 TEST(BinaryOperatorsTest, AnInputMayLieInsideOfALargerTensorWhereItRepeats) {

@@ -111,6 +111,29 @@ TEST(BroadcastPartialTilesTest, AreRefused) {
   }
 }
 
+// An input that isn't cut like the output is read from where the output tile starts.
+TEST(BroadcastPartialTilesTest, ALargerInputHasToHoldTheOutputTile) {
+  const struct {
+    Dims input_from, output_from;
+    bool is_held;
+  } cases[] = {
+      {{0, 0}, {2, 4}, true},  {{1, 0}, {1, 3}, true},  {{1, 4}, {2, 4}, true},
+      {{0, 0}, {2, 5}, false}, {{2, 0}, {1, 4}, false}, {{0, 0}, {3, 0}, false},
+  };
+  for (const int opcode : {kAdd, kMul}) {
+    Host host;
+    const Tensor_V2_0 whole = MakeTensor(Float32, {9, 16}, 1, 0);
+    host.Create(Describe(opcode, {whole, MakeTensor(Float32, {1}, 1, 0)}, {whole}));
+    for (const auto& c : cases) {
+      KeptLog log(4);
+      const Tile tile{.inputs = {{kL1, {4, 8}, {}, {}, c.input_from}, {kL1, {1}}},
+                      .outputs = {{kL1, {2, 4}, {}, {}, c.output_from}}};
+      EXPECT_EQ(host.Generate(tile) != "refused", c.is_held) << opcode << ", case " << &c - cases;
+      EXPECT_EQ(log.Take().find("input 0 doesn't hold all") == std::string::npos, c.is_held);
+    }
+  }
+}
+
 TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
   if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
   const Operand dense{kL1, {2, 2, 2, 2, 8}}, uneven{kL1, {2, 2, 2, 2, 8}, {3, 3, 3, 3, 9}};

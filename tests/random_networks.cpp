@@ -136,7 +136,7 @@ class Compiler {
   std::vector<Operand> Place(const Tensors& tensors, const Tiles& tiles, const Shapes& pitches,
                              Storage storage);
   TileJob_V2_0 MakeJob(const PlannedTile& planned);
-  void Generate(const TileJob_V2_0& job);
+  void Generate(const PlannedTile& planned);
   void Complain(const std::string& complaint);
 
   const ZelkOpInfo_V2_0& info_;
@@ -319,11 +319,17 @@ std::vector<Operand> Compiler::Place(const Tensors& tensors, const Tiles& tiles,
     if (storage == kWithinTensor) {
       operand.pitch = tensors[i].shape.dims;
       operand.offset = offset.offsets;
+      for (size_t d = 0; options_.hands_over_more && d < operand.pitch.size(); ++d) {
+        const uint32_t others = random_.Pick({0, 0, 0, 1, 2});
+        operand.pitch[d] += others;
+        operand.offset[d] += random_.Below(others + 1);
+      }
     } else if (storage == kPreferredPitch) {
       operand.pitch = pitches[i].dims;
     }
     // Some hosts only tell where a tile comes from when it has left its tensor.
-    if (storage != kWithinTensor || random_.OneIn(2)) operand.src_offset = offset.offsets;
+    const bool lies_in_tensor = storage == kWithinTensor && operand.pitch == tensors[i].shape.dims;
+    if (!lies_in_tensor || random_.OneIn(2)) operand.src_offset = offset.offsets;
     operands.push_back(operand);
   }
   return operands;
@@ -354,7 +360,8 @@ TileJob_V2_0 Compiler::MakeJob(const PlannedTile& planned) {
   return job;
 }
 
-void Compiler::Generate(const TileJob_V2_0& job) {
+void Compiler::Generate(const PlannedTile& planned) {
+  const TileJob_V2_0 job = MakeJob(planned);
   if (random_.OneIn(2)) host_.wait_events = host_.events;
   const std::string appended = host_.Generate(job);
   std::string errors = log_.Take();
@@ -366,6 +373,9 @@ void Compiler::Generate(const TileJob_V2_0& job) {
   transcript_ << appended << (appended.ends_with("\n") ? "" : "\n") << host_.events.size()
               << " events\n";
   ++result_.tiles;
+  if (options_.sees_tile) {
+    options_.sees_tile({info_, planned.inputs, planned.outputs, job, appended});
+  }
   const bool has_program = appended.find("empty_test_bin") == std::string::npos;
   if (appended.starts_with("refused") || (has_program && !errors.empty())) Complain(errors);
 }
@@ -376,10 +386,14 @@ void Compiler::Complain(const std::string& complaint) {
 }
 
 NetworkResult Compiler::Run() {
-  const Plan plan = PlanTiles();
+  Plan plan = PlanTiles();
   if (!plan.empty()) RequestMemory(ShapesOf(plan[0].inputs));
-  for (const PlannedTile& tile : plan) {
-    if (!tile.is_empty()) Generate(MakeJob(tile));
+  const Tiles whole = Whole(info_.inputs);
+  for (PlannedTile& tile : plan) {
+    for (size_t i = 0; options_.hands_over_more && i < whole.size(); ++i) {
+      if (random_.OneIn(2)) tile.inputs[i] = whole[i];
+    }
+    if (!tile.is_empty()) Generate(tile);
   }
   return result_;
 }

@@ -3,6 +3,7 @@
 // may choose, like the memory of a tile, follows from a seed.
 #pragma once
 
+#include <functional>
 #include <iosfwd>
 #include <string>
 #include <vector>
@@ -11,11 +12,23 @@
 
 namespace brivon::zelk::ops::test {
 
+// Where the host took a tile from, how it handed it over, and what the library appended for it.
+struct GeneratedTile {
+  const ZelkOpInfo_V2_0& info;
+  const std::vector<ShapeOffset>& inputs;
+  const std::vector<ShapeOffset>& outputs;
+  const TileJob_V2_0& job;
+  const std::string& appended;
+};
+
 struct NetworkOptions {
   bool shows_complaints = false;  // in the transcript
   bool logs_everything = false;   // and tells the programs that are missing
+  std::function<void(const GeneratedTile&)> sees_tile = {};
   // What the host may choose:
   bool shares_memory = true;  // to leave tiles in the memory of their whole tensor
+  // To hand over inputs that aren't cut like the output, and tensors that are part of larger ones.
+  bool hands_over_more = false;
 };
 
 struct NetworkResult {

@@ -49,16 +49,29 @@ std::vector<Replay::Argument> ReadArguments(const std::string& details) {
     std::istringstream words(text);
     std::string kind, value;
     words >> kind >> value;
-    if (kind != "buffer") {
+    if (value == "null") {
+      arguments.push_back({});
+    } else if (kind != "buffer") {
       arguments.push_back({"", std::stoll(value)});
     } else {
-      arguments.push_back({value == "null" ? "" : BufferName(value)});
+      arguments.push_back({BufferName(value), std::stoll(value.substr(value.rfind('+') + 1))});
     }
   }
   return arguments;
 }
 
 }  // namespace
+
+Replay::Launch Replay::ReadLaunch(const std::string& text) {
+  std::istringstream lines(text);
+  std::string what, program, name, details;
+  lines >> what >> program;
+  std::getline(lines, name);
+  std::getline(lines, details);
+  const size_t begin = name.find('"') + 1;
+  return {program.substr(program.find(':') + 1),
+          begin == 0 ? "" : name.substr(begin, name.rfind('"') - begin), ReadArguments(details)};
+}
 
 Replay::Replay(void* batch) {
   std::istringstream text(zelk_platform::BatchText(batch));
@@ -95,15 +108,7 @@ void Replay::CarryOut(const Command& command, const Kernels& kernels) {
   std::istringstream words(command.line);
   std::string what;
   words >> what;
-  if (what == "launch") {
-    std::string program;
-    words >> program;
-    const size_t name = command.line.find('"') + 1;
-    kernels({program.substr(program.find(':') + 1),
-             name == 0 ? "" : command.line.substr(name, command.line.rfind('"') - name),
-             ReadArguments(command.details)});
-    return;
-  }
+  if (what == "launch") return kernels(ReadLaunch(command.line + "\n" + command.details));
   // "rectangle in+0 -> out+0" or, for a fill, "rectangle out+0 mode 2".
   std::string rectangle, place, arrow, target;
   words >> rectangle >> place >> arrow >> target;

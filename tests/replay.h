@@ -14,7 +14,7 @@ class Replay {
  public:
   struct Argument {
     std::string buffer;  // its name; empty for a number, and where there is no buffer
-    int64_t number = 0;
+    int64_t number = 0;  // for a buffer the byte at which it begins
   };
   struct Launch {
     std::string kernel;
@@ -24,6 +24,9 @@ class Replay {
   using Kernels = std::function<void(const Launch&)>;
 
   explicit Replay(void* batch);
+
+  // As a batch shows it, in two lines.
+  static Launch ReadLaunch(const std::string& text);
 
   // Rectangle copies and fills move bytes; launches are up to the caller.
   void Run(uint32_t seed, const Kernels& kernels);

@@ -1,6 +1,7 @@
 // Kernel generation of the operators with two inputs.
 #include <algorithm>
 
+#include "framework/broadcast.h"
 #include "framework/extents.h"
 #include "framework/tile_rules.h"
 #include "ops/template/binary_operator.h"
@@ -45,7 +46,10 @@ void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames
 }  // namespace
 
 bool BinaryOperator::Generate(const Tile& tile) {
-  if (!FitsKernel(tile.job, broadcasts_, name())) return false;
+  if (!FitsKernel(tile.job, broadcasts_, name()) ||
+      (broadcasts_ && !HoldOutput(op_info, tile.job, name()))) {
+    return false;
+  }
   const BinaryTable& table = this->table();
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
@@ -75,8 +79,10 @@ bool BinaryOperator::Generate(const Tile& tile) {
         return one.type == op_info.inputs[0].type && one.broadcasts == broadcasts_;
       });
   const auto map_input = [&](size_t i, OperandGeometry& input, const FourValues& strides) {
-    const uint64_t begin = input.LeaveOutRepeated(strides);
-    return tile.Map(tile.job.inputs[i].memhdl, begin * ElementSize(op_info.inputs[i].type));
+    uint32_t begin = input.LeaveOutRepeated(strides);
+    if (broadcasts_) begin += FirstElement(op_info, tile.job, i);
+    return tile.Map(tile.job.inputs[i].memhdl,
+                    uint64_t{begin} * ElementSize(op_info.inputs[i].type));
   };
   const MappedMemory memory1 = map_input(0, input1, strides1);
   const MappedMemory memory2 = map_input(1, input2, strides2);

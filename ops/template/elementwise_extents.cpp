@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "framework/broadcast.h"
 #include "framework/data_type.h"
 #include "framework/extents.h"
 #include "framework/tile_rules.h"
@@ -17,28 +18,6 @@ RecordExtents ByteStrides(const RecordExtents& pitch, TensorDataType type) {
   const uint32_t c = element * pitch[3];
   const uint32_t w = c * pitch[2];
   return {w * pitch[1], w, c, element};
-}
-
-// Where a tile begins in its tensor. A host may leave that out while the tile lies in the memory of
-// the whole tensor.
-RecordExtents PositionIn(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
-  const RecordExtents position = FourEntries(operand.src_offset.offsets, 0);
-  const TileExtents tile(operand);
-  const bool lies_in_tensor = tile.pitch == FourEntries(tensor.shape.dims, 1);
-  return position == RecordExtents{} && lies_in_tensor ? tile.offset : position;
-}
-
-// Which element of an input tile stands at the start of the output tile: its first, along a
-// dimension in which both were cut alike.
-uint32_t FirstElement(const TileExtents& input, const RecordExtents& input_position,
-                      const TileExtents& output, const RecordExtents& output_position) {
-  uint32_t index = 0, stride = 1;
-  for (size_t d = 4; d-- > 0; stride *= input.pitch[d]) {
-    if (input.shape[d] > output.shape[d]) {
-      index += (output_position[d] - input_position[d]) * stride;
-    }
-  }
-  return index;
 }
 
 // Whether all operands are dense and alike, from a dimension on inwards.
@@ -136,7 +115,6 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, A
   args.Add("ui_output_c", output.shape[3]);
   args.Add("m_broadcast", true);
 
-  const RecordExtents position = PositionIn(info.outputs[0], job.outputs[0]);
   for (size_t i = 0; i < inputs.size(); ++i) {
     const TensorDataType type = info.inputs[i].type;
     RecordExtents strides = ByteStrides(inputs[i].pitch, type);
@@ -147,8 +125,7 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, A
     args.Add("ui_input_w_stride", strides[1]);
     args.Add("ui_input_c_stride", strides[2]);
     args.Add("ui_input_element_stride", strides[3]);
-    args.Add("ui_input_offset",
-             FirstElement(inputs[i], PositionIn(info.inputs[i], job.inputs[i]), output, position));
+    args.Add("ui_input_offset", FirstElement(info, job, i));
   }
   const RecordExtents strides = ByteStrides(output.pitch, info.outputs[0].type);
   args.Add("ui_output_h_stride", strides[0]);

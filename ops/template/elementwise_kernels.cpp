@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "framework/broadcast.h"
 #include "framework/option_text.h"
 #include "framework/tile_position.h"
 #include "framework/tile_rules.h"
@@ -83,7 +84,8 @@ bool ElementwiseTemplate::Generate(const Tile& tile) {
              {{"", [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   }
   if (!FitsKernel(tile.job, is_broadcast_, name(), tile.job.inputs.size() - inputs) ||
-      (!is_broadcast_ && !FollowOutput(tile.job, inputs, name()))) {
+      !(is_broadcast_ ? HoldOutput(op_info, tile.job, name())
+                      : FollowOutput(tile.job, inputs, name()))) {
     return false;
   }
   const MappedTile mapped = MapOperands(tile);
