@@ -144,7 +144,7 @@ KernelLaunch ElementwiseTemplate::CreateKernelForTarget(const Tile& tile, const 
           .work = OneWorkGroup(tile.device()),
           .name = tile.JobName(op_info.custom_opname),
           .words = is_broadcast_ ? &kBroadcastWords : &kWords,
-          .variant = LoggedProgram(program)};
+          .variant = tile.log.is_on() ? LoggedProgram(program) : ""};
 }
 
 std::string ElementwiseTemplate::BuildOptions(const MappedTile& tile) const {
