@@ -36,5 +36,13 @@ inline constexpr TypeSet kQuantised8Bit{TensorDataType::Int8, TensorDataType::UI
 inline constexpr TypeSet kBytesAndFloats{TensorDataType::Int8, TensorDataType::UInt8,
                                          TensorDataType::Float16, TensorDataType::Float32};
 inline constexpr TypeSet kFloats{TensorDataType::Float16, TensorDataType::Float32};
+inline constexpr TypeSet kNumbers{TensorDataType::Int8,    TensorDataType::Int16,
+                                  TensorDataType::Int32,   TensorDataType::UInt8,
+                                  TensorDataType::UInt16,  TensorDataType::UInt32,
+                                  TensorDataType::Float16, TensorDataType::Float32};
+inline constexpr TypeSet kBoolsAndNumbers{
+    TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
+    TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
+    TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
 
 }  // namespace brivon::zelk::ops

@@ -17,10 +17,6 @@ constexpr char kDynamicKernel[] = "wrapper_fill";  // for dynamic shapes
 constexpr TypeSet kShapeTypes{TensorDataType::Int8,   TensorDataType::Int16,
                               TensorDataType::Int32,  TensorDataType::UInt8,
                               TensorDataType::UInt16, TensorDataType::UInt32};
-constexpr TypeSet kValueTypes{TensorDataType::Int8,    TensorDataType::Int16,
-                              TensorDataType::Int32,   TensorDataType::UInt8,
-                              TensorDataType::UInt16,  TensorDataType::UInt32,
-                              TensorDataType::Float16, TensorDataType::Float32};
 
 // Kernels only know how wide an element is: floating-point values travel as their bits.
 struct ElementWidth {
@@ -85,8 +81,8 @@ class Fill : public Operator {
     const auto value_count = static_cast<int32_t>(value.shape.dims[0]);
     const std::vector<int32_t>& shape_zero_points = shape.quant_params.zero_point;
     if (!(check.OutputRank(0, wanted_rank, wanted_rank) && check.InputType(0, kShapeTypes) &&
-          check.InputType(1, kValueTypes) && check.OutputType(0, kValueTypes) &&
-          check.SameType(1, 0) && check.SameQuantisation(1, 0) &&
+          check.InputType(1, kNumbers) && check.OutputType(0, kNumbers) && check.SameType(1, 0) &&
+          check.SameQuantisation(1, 0) &&
           check.RequireQuietly(
               shape.type != TensorDataType::Int16 ||
                   std::all_of(shape_zero_points.begin(), shape_zero_points.end(),

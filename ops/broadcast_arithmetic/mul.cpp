@@ -9,10 +9,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes{TensorDataType::Int8,    TensorDataType::Int16,  TensorDataType::Int32,
-                         TensorDataType::UInt8,   TensorDataType::UInt16, TensorDataType::UInt32,
-                         TensorDataType::Float16, TensorDataType::Float32};
-
 double OutputMultiplier(const ZelkOpInfo_V2_0& info) {
   const float input_scale = FirstScale(info.inputs[0]) * FirstScale(info.inputs[1]);
   return double{input_scale} / FirstScale(info.outputs[0]);
@@ -45,7 +41,7 @@ class Mul : public ElementwiseTemplate {
 
   static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
     BinarySupportCheck check(rules);
-    return check.OperandCounts() && check.Ranks() && check.Types(kTypes, kTypes) &&
+    return check.OperandCounts() && check.Ranks() && check.Types(kNumbers, kNumbers) &&
            check.OneType() && check.Dimensions() && check.BroadcastRule() &&
            CheckQuantisation(check);
   }

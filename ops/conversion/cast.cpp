@@ -12,17 +12,13 @@ class Cast : public ElementwiseTemplate {
   static constexpr char kLogName[] = "Cast";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
-    constexpr TypeSet kInputTypes{
-        TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
-        TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
-        TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
     constexpr TypeSet kOutputTypes{TensorDataType::Bool,    TensorDataType::Int8,
                                    TensorDataType::Int16,   TensorDataType::Int32,
                                    TensorDataType::UInt8,   TensorDataType::UInt16,
                                    TensorDataType::UInt32,  TensorDataType::Float16,
                                    TensorDataType::Float32, TensorDataType::Bfloat16};
     return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
-           check.OutputRank(0) && check.InputType(0, kInputTypes) &&
+           check.OutputRank(0) && check.InputType(0, kBoolsAndNumbers) &&
            check.OutputType(0, kOutputTypes) && check.InputDimensions(0) &&
            check.OutputDimensions(0) && check.SameShape(0, 0);
   }

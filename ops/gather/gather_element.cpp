@@ -15,10 +15,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kTypes{TensorDataType::Int8,    TensorDataType::Int16,  TensorDataType::Int32,
-                         TensorDataType::UInt8,   TensorDataType::UInt16, TensorDataType::UInt32,
-                         TensorDataType::Float16, TensorDataType::Float32};
-
 std::optional<int32_t> AxisOf(const ZelkOpInfo_V2_0& info) {
   if (info.option != nullptr) {
     const auto* options = OptionsOf<GatherElementsOptions>(info);
@@ -87,8 +83,8 @@ class GatherElement : public Operator {
       return false;  // without a reason
     }
     return check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
-           check.InputRank(1) && check.OutputRank(0) && check.InputType(0, kTypes) &&
-           check.InputType(1, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kTypes) &&
+           check.InputRank(1) && check.OutputRank(0) && check.InputType(0, kNumbers) &&
+           check.InputType(1, TypeSet(TensorDataType::Int32)) && check.OutputType(0, kNumbers) &&
            check.SameType(0, 0) && check.OperandsAreAddressable() &&
            check.RequireQuietly(
                info.inputs[0].shape.dims.size() == info.inputs[1].shape.dims.size(),

@@ -8,15 +8,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kValueTypes{TensorDataType::Int8,    TensorDataType::Int16,
-                              TensorDataType::Int32,   TensorDataType::UInt8,
-                              TensorDataType::UInt16,  TensorDataType::UInt32,
-                              TensorDataType::Float16, TensorDataType::Float32};
-constexpr TypeSet kConditionTypes{
-    TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
-    TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
-    TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
-
 // Whether a chosen 8-bit value can't be stored as it is.
 bool IsRequantised(const ZelkOpInfo_V2_0& info) {
   const auto differs = [&output = info.outputs[0]](const Tensor_V2_0& input) {
@@ -53,8 +44,8 @@ class Select : public ElementwiseTemplate {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     return check.InputCount(3) && check.OutputCount(1) && check.InputRank(0) &&
            check.InputRank(1) && check.InputRank(2) && check.OutputRank(0) &&
-           check.InputType(0, kValueTypes) && check.InputType(1, kValueTypes) &&
-           check.InputType(2, kConditionTypes) && check.OutputType(0, kValueTypes) &&
+           check.InputType(0, kNumbers) && check.InputType(1, kNumbers) &&
+           check.InputType(2, kBoolsAndNumbers) && check.OutputType(0, kNumbers) &&
            check.SameType(0, 0) && check.SameType(1, 0) && check.InputDimensions(0) &&
            check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0) &&
            check.BroadcastRule() && CheckQuantisation(info, check);

@@ -179,11 +179,7 @@ class PixelUnshuffle : public PixelOperator {
   static constexpr char kName[] = "[VLX NN] PixelUnshuffle";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    constexpr TypeSet kTypes{TensorDataType::Int8,    TensorDataType::Int16,
-                             TensorDataType::Int32,   TensorDataType::UInt8,
-                             TensorDataType::UInt16,  TensorDataType::UInt32,
-                             TensorDataType::Float16, TensorDataType::Float32};
-    return KeepsElements(check, kName, kTypes, 3) && check.SameQuantisation(0, 0) &&
+    return KeepsElements(check, kName, kNumbers, 3) && check.SameQuantisation(0, 0) &&
            check.RequireQuietly(BlockSizeOf(info, kFactor) >= 1, kName,
                                 "::IsSupported: downscale_factor is illegal.");
   }

@@ -26,8 +26,8 @@ bool HasSupportedTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   for (size_t i = 0; i < inputs.size(); ++i) {
     if (!check.InputRank(i)) return false;
   }
-  if (!check.OutputRank(0) || !check.InputType(0, kPieceTypes) ||
-      !check.OutputType(0, kPieceTypes)) {
+  if (!check.OutputRank(0) || !check.InputType(0, kBoolsAndNumbers) ||
+      !check.OutputType(0, kBoolsAndNumbers)) {
     return false;
   }
   for (size_t i = 1; i < inputs.size(); ++i) {

@@ -24,12 +24,6 @@ class CopyingOperator : public Operator {
   uint32_t job_count_ = 0;
 };
 
-// What Concatenation and Split take.
-inline constexpr TypeSet kPieceTypes{
-    TensorDataType::Bool,   TensorDataType::Int8,    TensorDataType::Int16,
-    TensorDataType::Int32,  TensorDataType::UInt8,   TensorDataType::UInt16,
-    TensorDataType::UInt32, TensorDataType::Float16, TensorDataType::Float32};
-
 // Concatenation and Split: one operand is whole, the others are its pieces along an axis. Each
 // piece moves in a copy of its own.
 class PieceOperator : public CopyingOperator {

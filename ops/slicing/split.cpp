@@ -61,7 +61,8 @@ class Split : public PieceOperator {
         !check.Require(
             std::cmp_equal(outputs.size(), options->mNumSplits) && outputs.size() <= kMostPieces,
             "Output number(", outputs.size(), ") is not supported!") ||
-        !check.InputType(0, kPieceTypes) || !check.InputType(1, TypeSet(TensorDataType::UInt32))) {
+        !check.InputType(0, kBoolsAndNumbers) ||
+        !check.InputType(1, TypeSet(TensorDataType::UInt32))) {
       return false;
     }
     const std::vector<uint32_t>& whole = info.inputs[0].shape.dims;
