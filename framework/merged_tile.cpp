@@ -12,11 +12,12 @@ namespace brivon::zelk::ops {
 MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
                            const TileTensorInfo_V2_0& destination) {
   constexpr uint64_t kLargestExtent = 0x7ffffffe;
-  const uint64_t count = ElementCount(source.shape);
-  if (source.shape.dims != destination.shape.dims && count <= kLargestExtent &&
-      count == ElementCount(destination.shape) && IsDense(source) && IsDense(destination)) {
-    const Shape_V2_0 row{{{static_cast<uint32_t>(count)}}};
-    return {row, row, row, row, 1};
+  if (source.shape.dims != destination.shape.dims && IsDense(source) && IsDense(destination)) {
+    const uint64_t count = ElementCount(source.shape);
+    if (count <= kLargestExtent && count == ElementCount(destination.shape)) {
+      const Shape_V2_0 row{{{static_cast<uint32_t>(count)}}};
+      return {row, row, row, row, 1};
+    }
   }
   const size_t rank = std::min({source.shape.dims.size(), source.pitch.dims.size(),
                                 destination.shape.dims.size(), destination.pitch.dims.size()});

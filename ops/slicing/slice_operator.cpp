@@ -1,17 +1,16 @@
 #include "ops/slicing/slice_operator.h"
 
+#include <algorithm>
+#include <functional>
 #include <string>
 
 #include "framework/description.h"
 #include "framework/extents.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr TypeSet kDataTypes{TensorDataType::Int8,    TensorDataType::Int16,
-                             TensorDataType::Int32,   TensorDataType::UInt8,
-                             TensorDataType::UInt16,  TensorDataType::UInt32,
-                             TensorDataType::Float16, TensorDataType::Float32};
 constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 
 constexpr KernelWords kWords{
@@ -27,12 +26,7 @@ constexpr KernelWords kWords{
 bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   const RecordExtents pitch = FourEntries(operand.pitch.dims, 1);
   const RecordExtents shape = FourEntries(tensor.shape.dims, 1);
-  bool repeats = false;  // padding matters once something follows it
-  for (size_t i = 0; i < shape.size(); ++i) {
-    if (repeats ? pitch[i] != shape[i] : pitch[i] < shape[i]) return false;
-    repeats = repeats || shape[i] > 1;
-  }
-  return true;
+  return IsDense(shape, pitch) && std::ranges::equal(shape, pitch, std::less_equal<>());
 }
 
 }  // namespace
@@ -48,7 +42,7 @@ bool SliceOperator::HasSliceTensors(SupportCheck& check, const char* name,
   };
   if (!check.InputCount(count) || !check.OutputCount(1) || !check.InputRank(0) ||
       !each_constant([&](size_t i) { return check.InputRank(i, 1, 1); }) || !check.OutputRank(0) ||
-      !check.InputType(0, kDataTypes) || !check.OutputType(0, kDataTypes) ||
+      !check.InputType(0, kNumbers) || !check.OutputType(0, kNumbers) ||
       !each_constant([&](size_t i) { return check.InputType(i, kPositionTypes); }) ||
       !check.SameType(0, 0) || !check.InputDimensions(0) ||
       !each_constant([&](size_t i) { return check.InputDimensions(i); }) ||
