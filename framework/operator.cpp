@@ -117,10 +117,7 @@ bool Operator::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
 
 bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                           BatchEvents* events, const TileJob_V2_0& job) {
-  // The lines of a tile spell the name as ERROR lines do, unless the operator has one of its own.
-  std::string_view tile_name = log_name_;
-  if (tile_name == kind_.log_name) tile_name = kind_.name;
-  const CallLog call_log(tile_name, op_info.custom_opname, "GenKernels");
+  const CallLog call_log(log_name_, op_info.custom_opname, "GenKernels");
   log = call_log;
   log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
   if (!IsServed()) return false;

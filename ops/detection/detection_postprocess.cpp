@@ -90,6 +90,9 @@ class DetectionPostprocess : public Operator {
   void Prepare() override;
   void ProposeTiles() override { tile_info.type = kPlainTiles; }
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override;
+  const char* PositionText() const override {
+    return "[VLX NN] DetectionPostProcess::<method>: [";  // spelt as in ERROR lines
+  }
   bool Generate(const Tile& tile) override;
 
   DetectionMemory MapMemory(const Tile& tile) const;
