@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "framework/extents.h"
-#include "framework/log.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -32,41 +32,38 @@ RecordExtents OutputStart(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, 
 
 }  // namespace
 
-Shape_V2_0 BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {
-  Shape_V2_0 largest = FourDimensional(Shape_V2_0{});
+RecordExtents BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {
+  RecordExtents largest = {1, 1, 1, 1};
   for (const Tensor_V2_0& input : inputs) {
-    const Shape_V2_0 shape = FourDimensional(input.shape);
-    for (size_t i = 0; i < 4; ++i) {
-      if (static_cast<int32_t>(shape.dims[i]) > static_cast<int32_t>(largest.dims[i])) {
-        largest.dims[i] = shape.dims[i];
-      }
+    const RecordExtents shape = FourEntries(input.shape.dims, 1);
+    for (size_t d = 0; d < 4; ++d) {
+      if (static_cast<int32_t>(shape[d]) > static_cast<int32_t>(largest[d])) largest[d] = shape[d];
     }
   }
   return largest;
 }
 
 bool IsBroadcastOrNot(const ZelkOpInfo_V2_0& info) {
-  const Shape_V2_0 largest = BroadcastShape(info.inputs);
+  const RecordExtents largest = BroadcastShape(info.inputs);
   return std::any_of(info.inputs.begin(), info.inputs.end(), [&](const Tensor_V2_0& input) {
-    const Shape_V2_0 shape = FourDimensional(input.shape);
-    for (size_t i = 0; i < 4; ++i) {
-      const bool differs = shape.dims[i] != largest.dims[i];
-      if (differs && (shape.dims[i] == 1 || largest.dims[i] == 1)) return true;
+    const RecordExtents shape = FourEntries(input.shape.dims, 1);
+    for (size_t d = 0; d < 4; ++d) {
+      if (shape[d] != largest[d] && (shape[d] == 1 || largest[d] == 1)) return true;
     }
     return false;
   });
 }
 
-bool HoldOutput(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, std::string_view name) {
-  const RecordExtents output = TileExtents(job.outputs[0]).shape;
+bool HoldOutput(const Tile& tile) {
+  const ZelkOpInfo_V2_0& info = tile.op.GetOpInfo();
+  const RecordExtents output = TileExtents(tile.job.outputs[0]).shape;
   for (size_t i = 0; i < info.inputs.size(); ++i) {
-    const RecordExtents input = TileExtents(job.inputs[i]).shape;
-    const RecordExtents start = OutputStart(info, job, i);
+    const RecordExtents input = TileExtents(tile.job.inputs[i]).shape;
+    const RecordExtents start = OutputStart(info, tile.job, i);
     for (size_t d = 0; d < 4; ++d) {
       if (input[d] <= output[d] || start[d] <= input[d] - output[d]) continue;
-      ZELK_LOG(ERROR) << name << ": the tile of input " << i
-                      << " doesn't hold all that the output tile is made of";
-      return false;
+      return tile.Refuse("the tile of input ", i,
+                         " doesn't hold all that the output tile is made of");
     }
   }
   return true;

@@ -24,11 +24,6 @@ Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
   return shape;
 }
 
-Offset_V2_0 FourDimensional(Offset_V2_0 offset) {
-  offset.NormalizeTo4D();
-  return offset;
-}
-
 RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
   RecordExtents result;
   result.fill(filler);

@@ -17,12 +17,11 @@ uint64_t ElementCount(const Shape_V2_0& shape);
 std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents);
 
 // Four entries, whatever the rank.
-Shape_V2_0 FourDimensional(Shape_V2_0 shape);
-Offset_V2_0 FourDimensional(Offset_V2_0 offset);
-
 using RecordExtents = std::array<uint32_t, 4>;
 // The filler stands for missing outer entries.
 RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
+// The same for a shape that stays a record, as logs show it.
+Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 
 // One tile operand in four dimensions.
 struct TileExtents {

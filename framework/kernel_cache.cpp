@@ -47,8 +47,7 @@ DeviceProgram FindProgram(std::string_view name) {
 }
 
 KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::string_view kernel_name,
-                                             const OpenCLInfo_V2_0& clinfo,
-                                             const ProgramSearch& search) {
+                                             const OpenCLInfo_V2_0& clinfo) {
   if (clinfo.context() != context_()) {
     kernels_.clear();
     context_ = clinfo.context;
@@ -58,14 +57,21 @@ KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::stri
   });
   if (known != kernels_.end() && known->kernel() != nullptr) return {*known, false};
   if (known == kernels_.end()) {
-    const DeviceProgram found =
-        search == nullptr ? FindProgram(program) : search(program, kernel_name);
-    known = kernels_.insert(known, {std::string(program), std::string(kernel_name), found, {}});
+    known = kernels_.insert(
+        known, {std::string(program), std::string(kernel_name), FindProgram(program), {}});
   }
   known->kernel = known->is_empty()
                       ? CreateKernelFrom(FindProgram("empty_test_bin"), "empty", clinfo)
                       : CreateKernelFrom(known->program, known->name, clinfo);
   return {*known, true};
+}
+
+bool KernelCache::Has(std::string_view program, std::string_view kernel_name,
+                      const OpenCLInfo_V2_0& clinfo) const {
+  return clinfo.context() == context_() &&
+         std::any_of(kernels_.begin(), kernels_.end(), [&](const KnownKernel& made) {
+           return made.program_asked_for == program && made.name == kernel_name;
+         });
 }
 
 }  // namespace brivon::zelk::ops

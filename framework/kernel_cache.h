@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <list>
 #include <string>
 #include <string_view>
@@ -21,11 +20,6 @@ struct DeviceProgram {
 
 // The program of this name; none for a name that isn't in the table.
 DeviceProgram FindProgram(std::string_view name);
-
-// For kernels whose program may have another name than the one that is asked for, or whose choice
-// the log explains: it is only searched for a kernel that isn't there yet.
-using ProgramSearch =
-    std::function<DeviceProgram(std::string_view program, std::string_view kernel)>;
 
 // A kernel ready for its arguments.
 struct KnownKernel {
@@ -50,7 +44,10 @@ class KernelCache {
   // The handle is null only when the device runtime is missing; a program that the runtime refuses
   // ends the process.
   Found FindOrCreate(std::string_view program, std::string_view kernel_name,
-                     const OpenCLInfo_V2_0& clinfo, const ProgramSearch& search = nullptr);
+                     const OpenCLInfo_V2_0& clinfo);
+  // Whether it is there already.
+  bool Has(std::string_view program, std::string_view kernel_name,
+           const OpenCLInfo_V2_0& clinfo) const;
   void Clear() { kernels_.clear(); }
 
  private:

@@ -144,8 +144,7 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
   const LaunchLog log(launch, operator_name, call_log);
   if (!launch.words->shows_arguments_last) ShowNumbers(launch, log);
   if (!FitNumbers(launch, log)) return false;
-  const auto [kernel, is_new] =
-      kernels.FindOrCreate(launch.program, launch.kernel, target.clinfo, launch.find_program);
+  const auto [kernel, is_new] = kernels.FindOrCreate(launch.program, launch.kernel, target.clinfo);
   if (!is_new) {
     log.Debug(launch.words->reused, {});
   } else if (kernel.is_empty()) {

@@ -63,8 +63,7 @@ struct KernelLaunch {
   WorkSize work;
   std::string name;  // of the launch; the runtime gets none if it is empty
   const KernelWords* words = &kUsualWords;
-  JoinedText variant = "";  // of the program, for the words
-  ProgramSearch find_program = nullptr;
+  JoinedText variant = "";      // of the program, for the words
   bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name
 };
 

@@ -12,13 +12,6 @@
 namespace brivon::zelk::ops {
 namespace {
 
-bool HasOperandCount(const TileJob_V2_0& job, size_t inputs, size_t outputs, const char* name) {
-  if (job.inputs.size() >= inputs && job.outputs.size() >= outputs) return true;
-  ZELK_LOG(ERROR) << name << ": the tile job has " << job.inputs.size() << " inputs and "
-                  << job.outputs.size() << " outputs, not " << inputs << " and " << outputs;
-  return false;
-}
-
 // Hosts ask about dynamic shapes apart from the support check, which may refuse them: such a
 // description is served like one with its present shapes.
 ZelkOpInfo_V2_0 WithPresentShapes(ZelkOpInfo_V2_0 info) {
@@ -121,20 +114,23 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   log = call_log;
   log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
   if (!IsServed()) return false;
+  const LaunchTarget target{clinfo, waitEvents, events};
+  const Tile given{job, target, call_log, *this};
   const size_t inputs = InputCount(), outputs = op_info.outputs.size();
   if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
-    ZELK_LOG(ERROR) << name() << "::GenKernels: the host gave no memory for " << missing_constant_;
-    return false;
+    return given.Refuse("the host gave no memory for ", missing_constant_);
   }
-  if (!HasOperandCount(job, inputs, outputs, name())) return false;
+  if (job.inputs.size() < inputs || job.outputs.size() < outputs) {
+    return given.Refuse("the tile job has ", job.inputs.size(), " inputs and ", job.outputs.size(),
+                        " outputs, not ", inputs, " and ", outputs);
+  }
   const std::optional<TileJob_V2_0> completed =
       MakeWhole(job, op_info, op_info.inputs.size() + constant_count_);
-  const TileJob_V2_0& whole = completed ? *completed : job;
-  const bool have_sizes =
-      kernels_read_sizes ||
-      (HaveSizes(whole.inputs, std::min(inputs, op_info.inputs.size()), name()) &&
-       HaveSizes(whole.outputs, outputs, name()));
-  return have_sizes && Generate({whole, {clinfo, waitEvents, events}, call_log, *this});
+  const Tile tile{completed ? *completed : job, target, call_log, *this};
+  return (kernels_read_sizes ||
+          (HaveSizes(tile, tile.job.inputs, std::min(inputs, op_info.inputs.size())) &&
+           HaveSizes(tile, tile.job.outputs, outputs))) &&
+         Generate(tile);
 }
 
 std::vector<ShapeOffset> Operator::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
@@ -203,6 +199,10 @@ void Tile::LogWorkItems() const {
 
 bool Tile::Launch(const KernelLaunch& launch) const {
   return ops::Launch(launch, target, op.kernels_, op.name(), log);
+}
+
+bool Tile::HasKernel(std::string_view program, std::string_view kernel) const {
+  return op.kernels_.Has(program, kernel, target.clinfo);
 }
 
 }  // namespace brivon::zelk::ops

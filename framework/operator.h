@@ -67,6 +67,8 @@ struct Tile {
   void LogWorkItems() const;
   // False, after an ERROR line, when nothing was launched.
   bool Launch(const KernelLaunch& launch) const;
+  // Whether an earlier tile has made this kernel.
+  bool HasKernel(std::string_view program, std::string_view kernel) const;
   // The same tile for one of several launches, which wait for each other.
   Tile With(const BatchEvents& waits, BatchEvents& events) const {
     return {job, {target.clinfo, &waits, &events}, log, op};

@@ -128,18 +128,18 @@ bool SupportCheck::OutputScaleIsNotZero(size_t i) {
 
 bool SupportCheck::BroadcastRule() {
   const Shape_V2_0& output = info_.outputs[0].shape;
-  const Shape_V2_0 whole = FourDimensional(output);
+  const RecordExtents whole = FourEntries(output.dims, 1);
   size_t rank = 0;
   for (const Tensor_V2_0& input : info_.inputs) rank = std::max(rank, input.shape.dims.size());
-  if (!Require(whole.dims == BroadcastShape(info_.inputs).dims && output.dims.size() == rank,
+  if (!Require(whole == BroadcastShape(info_.inputs) && output.dims.size() == rank,
                "Output shape does not follow the rule of brroadcast!")) {
     return false;
   }
   const bool broadcasts = IsBroadcastOrNot(info_);
   const auto fits = [&](const Tensor_V2_0& input) {
     if (!broadcasts) return input.shape.dims == output.dims;
-    const std::vector<uint32_t> dims = FourDimensional(input.shape).dims;
-    return std::equal(dims.begin(), dims.end(), whole.dims.begin(), [](uint32_t d, uint32_t all) {
+    const RecordExtents dims = FourEntries(input.shape.dims, 1);
+    return std::equal(dims.begin(), dims.end(), whole.begin(), [](uint32_t d, uint32_t all) {
       return d == all || d == 1 || d == kDynamicDimension;
     });
   };

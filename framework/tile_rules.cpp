@@ -5,30 +5,23 @@
 #include <vector>
 
 #include "framework/extents.h"
-#include "framework/log.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-bool FitsFourDimensions(size_t rank, std::string_view name) {
-  if (rank <= 4) return true;
-  ZELK_LOG(ERROR) << name << ": no kernel computes a tile of " << rank << " dimensions";
-  return false;
+bool FitsFourDimensions(const Tile& tile, size_t rank) {
+  return rank <= 4 || tile.Refuse("no kernel computes a tile of ", rank, " dimensions");
 }
 
-bool ReportUnfilled(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
-                    std::string_view name) {
-  ZELK_LOG(ERROR) << name << ": an input tile of " << input.shape.DebugStr()
-                  << " doesn't fill an output tile of " << output.shape.DebugStr();
-  return false;
+bool RefuseSize(const Tile& tile, const TileTensorInfo_V2_0& input) {
+  return tile.Refuse("an input tile of ", input.shape.DebugStr(),
+                     " doesn't fill an output tile of ", tile.job.outputs[0].shape.DebugStr());
 }
 
-bool ReportRearranged(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
-                      std::string_view name) {
-  ZELK_LOG(ERROR) << name << ": the kernel can't rearrange a tile of " << input.shape.DebugStr()
-                  << " into " << output.shape.DebugStr();
-  return false;
+bool RefuseExtents(const Tile& tile, const TileTensorInfo_V2_0& input) {
+  return tile.Refuse("the kernel can't rearrange a tile of ", input.shape.DebugStr(), " into ",
+                     tile.job.outputs[0].shape.DebugStr());
 }
 
 // A single element repeats only beside an input that has more.
@@ -48,73 +41,69 @@ bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo
 
 }  // namespace
 
-bool HaveSizes(const std::vector<TileTensorInfo_V2_0>& operands, size_t count,
-               std::string_view name) {
+bool HaveSizes(const Tile& tile, const std::vector<TileTensorInfo_V2_0>& operands, size_t count) {
   for (size_t i = 0; i < count; ++i) {
     const std::vector<uint32_t>& dims = operands[i].shape.dims;
     if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
-    ZELK_LOG(ERROR) << name << ": operand " << i << " of the tile job has no size";
-    return false;
+    return tile.Refuse("operand ", i, " of the tile job has no size");
   }
   return true;
 }
 
-bool IsReached(const TileTensorInfo_V2_0& operand, bool is_reached, std::string_view name) {
-  if (is_reached) return true;
-  ZELK_LOG(ERROR) << name << "::GenKernels: no kernel reaches across a pitch of "
-                  << operand.pitch.DebugStr() << " in a tile of " << operand.shape.DebugStr();
-  return false;
+bool RefusePitch(const Tile& tile, const TileTensorInfo_V2_0& operand) {
+  return tile.Refuse("no kernel reaches across a pitch of ", operand.pitch.DebugStr(),
+                     " in a tile of ", operand.shape.DebugStr());
 }
 
-bool HasWholeOperands(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info, std::string_view name) {
+bool HasWholeOperands(const Tile& tile) {
+  const ZelkOpInfo_V2_0& info = tile.op.GetOpInfo();
   const auto is_whole = [](const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
     return ElementCount(operand.shape) == ElementCount(tensor.shape) && IsDense(operand);
   };
-  if (std::equal(info.inputs.begin(), info.inputs.end(), job.inputs.begin(), is_whole) &&
-      std::equal(info.outputs.begin(), info.outputs.end(), job.outputs.begin(), is_whole)) {
-    return true;
-  }
-  ZELK_LOG(ERROR) << name << "::GenKernels: the kernels only take whole tensors without padding";
-  return false;
+  return (std::equal(info.inputs.begin(), info.inputs.end(), tile.job.inputs.begin(), is_whole) &&
+          std::equal(info.outputs.begin(), info.outputs.end(), tile.job.outputs.begin(),
+                     is_whole)) ||
+         tile.Refuse("the kernels only take whole tensors without padding");
 }
 
-bool HaveEqualSize(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
-                   std::string_view name) {
-  return ElementCount(input.shape) == ElementCount(output.shape) ||
-         ReportUnfilled(input, output, name);
+bool HaveEqualSize(const Tile& tile, size_t i) {
+  const TileTensorInfo_V2_0& input = tile.job.inputs[i];
+  return ElementCount(input.shape) == ElementCount(tile.job.outputs[0].shape) ||
+         RefuseSize(tile, input);
 }
 
-bool HaveEqualExtents(const TileTensorInfo_V2_0& input, const TileTensorInfo_V2_0& output,
-                      std::string_view name) {
-  return FourEntries(input.shape.dims, 1) == FourEntries(output.shape.dims, 1) ||
-         ReportRearranged(input, output, name);
+bool HaveEqualExtents(const Tile& tile, size_t i) {
+  const TileTensorInfo_V2_0& input = tile.job.inputs[i];
+  return FourEntries(input.shape.dims, 1) == FourEntries(tile.job.outputs[0].shape.dims, 1) ||
+         RefuseExtents(tile, input);
 }
 
-bool FitsFourDimensions(const TileJob_V2_0& job, std::string_view name) {
-  const auto fits = [name](const TileTensorInfo_V2_0& operand) {
-    return FitsFourDimensions(operand.shape.dims.size(), name);
+bool FitsFourDimensions(const Tile& tile) {
+  const auto fits = [&](const TileTensorInfo_V2_0& operand) {
+    return FitsFourDimensions(tile, operand.shape.dims.size());
   };
-  return std::all_of(job.inputs.begin(), job.inputs.end(), fits) &&
-         std::all_of(job.outputs.begin(), job.outputs.end(), fits);
+  return std::all_of(tile.job.inputs.begin(), tile.job.inputs.end(), fits) &&
+         std::all_of(tile.job.outputs.begin(), tile.job.outputs.end(), fits);
 }
 
-bool FitsKernel(const TileJob_V2_0& job, const MergedTile& tile, std::string_view name) {
-  const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
-  return HaveEqualSize(input, output, name) &&
-         (tile.source_shape.dims == tile.destination_shape.dims ||
-          ReportRearranged(input, output, name)) &&
-         FitsFourDimensions(tile.rank, name);
+bool FitsKernel(const Tile& tile, const MergedTile& merged) {
+  return HaveEqualSize(tile) &&
+         (merged.source_shape.dims == merged.destination_shape.dims ||
+          RefuseExtents(tile, tile.job.inputs[0])) &&
+         FitsFourDimensions(tile, merged.rank);
 }
 
-bool FitsKernel(const TileJob_V2_0& job, bool broadcasts, std::string_view name, size_t constants) {
-  const TileTensorInfo_V2_0& output = job.outputs[0];
-  const std::span inputs(job.inputs.data(), job.inputs.size() - constants);
-  return FitsFourDimensions(job, name) &&
-         std::all_of(inputs.begin(), inputs.end(), [&](const TileTensorInfo_V2_0& input) {
-           return broadcasts
-                      ? ReachesAll(input, inputs, output) || ReportUnfilled(input, output, name)
-                      : HaveEqualSize(input, output, name);
-         });
+bool FitsKernel(const Tile& tile, bool broadcasts) {
+  if (!FitsFourDimensions(tile)) return false;
+  const size_t described = tile.op.GetOpInfo().inputs.size();  // the constants follow
+  const std::span inputs(tile.job.inputs.data(), std::min(tile.job.inputs.size(), described));
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const bool fits = broadcasts ? ReachesAll(inputs[i], inputs, tile.job.outputs[0]) ||
+                                       RefuseSize(tile, inputs[i])
+                                 : HaveEqualSize(tile, i);
+    if (!fits) return false;
+  }
+  return true;
 }
 
 }  // namespace brivon::zelk::ops

@@ -319,11 +319,13 @@ TEST(AddSubTest, MissingOperandsAreReported) {
   const Operand row{kL1, {8}};
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {row}, .outputs = {row}}), "refused");
-  EXPECT_EQ(log.Take(),
-            "ERROR: [Halide] Sub: the tile job has 1 inputs and 1 outputs, not 2 and 1\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: [Halide] Sub::GenKernels: the tile job has 1 inputs and 1 outputs, not 2 and 1\n");
   EXPECT_EQ(host.Generate({.inputs = {row, row}, .outputs = {}}), "refused");
-  EXPECT_EQ(log.Take(),
-            "ERROR: [Halide] Sub: the tile job has 2 inputs and 0 outputs, not 2 and 1\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: [Halide] Sub::GenKernels: the tile job has 2 inputs and 0 outputs, not 2 and 1\n");
 }
 
 TEST(AddSubTest, BytesWithoutQuantisationAreReported) {

@@ -320,10 +320,11 @@ TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
   TileJob_V2_0 job = host.MakeJob({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
   job.inputs[1].shape.dims = {kDynamicDimension};
   EXPECT_EQ(host.Generate(job), "refused");
-  EXPECT_EQ(log.Take(),
-            "ERROR: vlxapi_tile_mul: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
-            "ERROR: vlxapi_tile_mul: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
-            "ERROR: vlxapi_tile_mul: operand 1 of the tile job has no size\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
+      "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
+      "ERROR: vlxapi_tile_mul::GenKernels: operand 1 of the tile job has no size\n");
 }
 
 TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {

@@ -231,9 +231,10 @@ TEST(L2NormalizationTest, ATileKeepsItsShape) {
   host.Create(Normalising(Int8, {4, 64}, 1));
   KeptLog log(4);
   EXPECT_EQ(host.Generate(Tile{{{kL1, {2, 64}}}, {{kL1, {64, 2}}}}), "refused");
-  EXPECT_EQ(log.Take(),
-            "ERROR: [Halide] L2Normalization: the kernel can't rearrange a tile of 2x64 into "
-            "64x2\n");
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: [Halide] L2Normalization::GenKernels: the kernel can't rearrange a tile of 2x64 into "
+      "64x2\n");
 }
 
 // Hosts may go on with what the support check refuses.

@@ -155,11 +155,12 @@ TEST(OperatorTest, TilesWithoutOperandsOrSizesAreRefused) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   KeptLog log(4);
   EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, {}));
-  EXPECT_EQ(log.Take(), "ERROR: Probe: the tile job has 0 inputs and 0 outputs, not 1 and 1\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: Probe::GenKernels: the tile job has 0 inputs and 0 outputs, not 1 and 1\n");
   TileJob_V2_0 job = Job();
   job.inputs[0].shape.dims = {kDynamicDimension, 8};
   EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, job));
-  EXPECT_EQ(log.Take(), "ERROR: Probe: operand 0 of the tile job has no size\n");
+  EXPECT_EQ(log.Take(), "ERROR: Probe::GenKernels: operand 0 of the tile job has no size\n");
 }
 
 }  // namespace

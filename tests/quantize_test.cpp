@@ -274,7 +274,8 @@ TEST(QuantizeTest, ChannelsWithoutTheirConstantsAreRefused) {
   host.Create(info);
   EXPECT_EQ(host.Generate(TileOf2x4(kL1)), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: vlxapi_tile_quantize: the tile job has 1 inputs and 1 outputs, not 3 and 1\n");
+            "ERROR: vlxapi_tile_quantize::GenKernels: the tile job has 1 inputs and 1 outputs, not "
+            "3 and 1\n");
   host.gives_constants = false;
   EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
   host.gives_memory = false;

@@ -258,7 +258,8 @@ TEST(RoundingTest, FloorOnlyRearrangesDenseTiles) {
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {2, 8}}}, .outputs = {row}}), StartsWith("launch"));
   for (const Operand& input : {Operand{kL1, {2, 8}, {2, 10}}, {kL1, {2, 8}, {4, 8}, {1, 0}}}) {
     EXPECT_EQ(host.Generate({.inputs = {input}, .outputs = {row}}), "refused");
-    EXPECT_THAT(log.Take(), HasSubstr("Floor: the kernel can't rearrange a tile of 2x8 into 16"));
+    EXPECT_THAT(log.Take(),
+                HasSubstr("Floor::GenKernels: the kernel can't rearrange a tile of 2x8 into 16"));
   }
 }
 

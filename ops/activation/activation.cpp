@@ -185,7 +185,7 @@ class Activation : public Operator {
 
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile.job, merged, kName)) return false;
+    if (!FitsKernel(tile, merged)) return false;
     const TileBlock block{InnermostFirst(merged.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
     const uint32_t row = block.extents[0];
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);

@@ -39,7 +39,7 @@ class Pow : public Operator {
 
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile.job, merged, kName)) return false;
+    if (!FitsKernel(tile, merged)) return false;
     const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 

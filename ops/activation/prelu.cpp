@@ -127,27 +127,25 @@ class PRelu : public Operator {
   // Alpha takes part in the merge unless it is a single value: then it keeps its own tile. One that
   // is tiled otherwise than the input keeps all three from merging. Nothing, after an ERROR line,
   // for a tile that the kernels don't compute whole.
-  std::optional<PReluTile> DescribeTile(const TileJob_V2_0& job) const {
-    const TileTensorInfo_V2_0 &input = job.inputs[0], &alpha = job.inputs[1];
-    const TileTensorInfo_V2_0& output = job.outputs[0];
+  std::optional<PReluTile> DescribeTile(const Tile& tile) const {
+    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &alpha = tile.job.inputs[1];
+    const TileTensorInfo_V2_0& output = tile.job.outputs[0];
     const bool alike = alpha.shape.dims == input.shape.dims && alpha.pitch.dims == input.pitch.dims;
     if (!is_leaky_ && !alike) {
       ZELK_LOG(WARNING) << "Cannot merge successfully due to different srcShape for input " << 1;
       const bool broadcasts = ElementCount(alpha.shape) != ElementCount(input.shape);
-      if (!HaveEqualSize(input, output, kName) || !FitsKernel(job, broadcasts, kName)) {
-        return std::nullopt;
-      }
+      if (!HaveEqualSize(tile) || !FitsKernel(tile, broadcasts)) return std::nullopt;
       return PReluTile{InnermostFirst(input.shape), InnermostFirst(output.shape),
                        InnermostFirst(alpha.shape), Strides(alpha.pitch),
                        Strides(input.pitch),        Strides(output.pitch)};
     }
-    const MergedTile tile = MergeTileShapes(input, output);
-    if (!FitsKernel(job, tile, kName)) return std::nullopt;
-    const Shape_V2_0& alpha_shape = is_leaky_ ? alpha.shape : tile.source_shape;
-    const Shape_V2_0& alpha_pitch = is_leaky_ ? alpha.pitch : tile.source_pitch;
-    return PReluTile{InnermostFirst(tile.source_shape), InnermostFirst(tile.destination_shape),
-                     InnermostFirst(alpha_shape),       Strides(alpha_pitch),
-                     Strides(tile.source_pitch),        Strides(tile.destination_pitch)};
+    const MergedTile merged = MergeTileShapes(input, output);
+    if (!FitsKernel(tile, merged)) return std::nullopt;
+    const Shape_V2_0& alpha_shape = is_leaky_ ? alpha.shape : merged.source_shape;
+    const Shape_V2_0& alpha_pitch = is_leaky_ ? alpha.pitch : merged.source_pitch;
+    return PReluTile{InnermostFirst(merged.source_shape), InnermostFirst(merged.destination_shape),
+                     InnermostFirst(alpha_shape),         Strides(alpha_pitch),
+                     Strides(merged.source_pitch),        Strides(merged.destination_pitch)};
   }
 
   std::string BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType output) const {
@@ -170,7 +168,7 @@ class PRelu : public Operator {
   }
 
   bool Generate(const Tile& tile) override {
-    const std::optional<PReluTile> block = DescribeTile(tile.job);
+    const std::optional<PReluTile> block = DescribeTile(tile);
     if (!block) return false;
     const std::optional<uint64_t> alpha_start = AlphaStart(tile.job.inputs[0], tile.job.inputs[1]);
     if (!alpha_start) return tile.Refuse("alpha's tile doesn't reach all of the input's");

@@ -70,35 +70,38 @@ class SoftMax : public SoftmaxOperator {
     const std::optional<Rows> rows = MapRows(tile);
     if (!rows) return false;
     const MappedMemory numerator = tile.Map(numerator_handle_);
-    const float input_scale = FirstScale(op_info.inputs[0]);
-    const bool is_quantised = kQuantised8Bit.Has(op_info.inputs[0].type);
-    const auto place = [](const MappedMemory& memory) { return memory.InL1() ? "L1" : "TCM/DRAM"; };
-    tile.log("", {"Use CL kernel code"});
-    tile.log("<name>::GenKernels: Init: ", {{"input_scale=", input_scale},
-                                            {"beta=", beta_},
-                                            {"channel=", rows->length},
-                                            {"axis=", axis()},
-                                            {"outer_size=", rows->count},
-                                            {"axis_size=", rows->length}});
-    tile.log("", {{"clFlags =  ", [&] {
-                     return BuildCLFlags(*rows) +
-                            (numerator.InL1() ? "-DFAST_GLOBAL_NUMERATOR=1 " : "");
-                   }}});
-    tile.log({{"set args of ", is_quantised ? "asym8" : "fp32"}});
-    tile.log("<name>::set_arg: ",
-             {{"memobj is ", place(rows->input)}, {"memobj is ", place(rows->output)}});
-    if (!is_quantised) {
+    LogValues(tile, *rows, numerator);
+    if (!kQuantised8Bit.Has(op_info.inputs[0].type)) {
       return LaunchRows(tile, *rows, "softmax_fp", RealArguments(*rows), kWords);
     }
-    tile.log("<name>::set_arg: ", {{"memobj is ", place(numerator)}});
     return LaunchRows(tile, *rows, "softmax_asym8",
                       {{"inputMemObj", rows->input.placed()},
                        {"outputMemObj", rows->output.placed()},
                        {"outer_size", rows->count},
                        Argument::As<uint16_t>("channel", rows->length),
-                       {"beta_pl", input_scale * kLog2E * beta_},
+                       {"beta_pl", FirstScale(op_info.inputs[0]) * kLog2E * beta_},
                        {"numeratorMemObj", numerator.placed()}},
                       kWords);
+  }
+
+  void LogValues(const Tile& tile, const Rows& rows, const MappedMemory& numerator) const {
+    const bool is_quantised = kQuantised8Bit.Has(op_info.inputs[0].type);
+    const auto place = [](const MappedMemory& memory) { return memory.InL1() ? "L1" : "TCM/DRAM"; };
+    tile.log("", {"Use CL kernel code"});
+    tile.log("<name>::GenKernels: Init: ", {{"input_scale=", FirstScale(op_info.inputs[0])},
+                                            {"beta=", beta_},
+                                            {"channel=", rows.length},
+                                            {"axis=", axis()},
+                                            {"outer_size=", rows.count},
+                                            {"axis_size=", rows.length}});
+    tile.log("", {{"clFlags =  ", [&] {
+                     return BuildCLFlags(rows) +
+                            (numerator.InL1() ? "-DFAST_GLOBAL_NUMERATOR=1 " : "");
+                   }}});
+    tile.log({{"set args of ", is_quantised ? "asym8" : "fp32"}});
+    tile.log("<name>::set_arg: ",
+             {{"memobj is ", place(rows.input)}, {"memobj is ", place(rows.output)}});
+    if (is_quantised) tile.log("<name>::set_arg: ", {{"memobj is ", place(numerator)}});
   }
 
   uint64_t numerator_handle_ = kNoMemoryHandle;

@@ -24,7 +24,7 @@ void SoftmaxOperator::ProposeTiles() {
 
 std::optional<SoftmaxOperator::Rows> SoftmaxOperator::MapRows(const Tile& tile) const {
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-  if (!HaveEqualSize(input, output, name())) return std::nullopt;
+  if (!HaveEqualSize(tile)) return std::nullopt;
   const std::span<const uint32_t> dims = input.shape.dims;
   const std::optional<uint32_t> count = BoundedElementCount(dims.first(dims.size() - 1));
   if (!count) {

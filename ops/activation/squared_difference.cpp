@@ -131,7 +131,7 @@ class SquaredDifference : public Operator {
       return tile.Refuse("the tiles of both inputs need one shape and pitch");
     }
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile.job, merged, kName)) return false;
+    if (!FitsKernel(tile, merged)) return false;
     const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 

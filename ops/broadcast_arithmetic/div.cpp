@@ -12,7 +12,7 @@ constexpr BinaryVariant kVariants[] = {
     {TensorDataType::Float16, true, {kKernel, "div_true"}, {.names = {"_t23__0", "_t18"}}},
     {TensorDataType::Float16,
      false,
-     {.name = kKernel, .tag = "div_false", .empty_kernel_stands_in = true},
+     {.name = kKernel, .tag = "div_false", .only_in_l1 = true, .empty_kernel_stands_in = true},
      {.names = {"_t33__0", "_t20"}}},
 };
 

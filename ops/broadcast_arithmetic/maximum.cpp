@@ -12,8 +12,8 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumBlocks},
     {TensorDataType::Int8,
      false,
-     {"_nn_Max_int8_t_false_kernel_output_s0___outermost___block_id_x_8bde09",
-      "nn_Max_int8_t_false"},
+     {.name = "_nn_Max_int8_t_false_kernel_output_s0___outermost___block_id_x_8bde09",
+      .only_in_l1 = true},
      kExtremumRuns},
     {TensorDataType::UInt8,
      true,
@@ -21,8 +21,8 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumBlocks},
     {TensorDataType::UInt8,
      false,
-     {"_nn_Max_uint8_t_false_kernel_output_s0___outermost___block_id_x_8bde09",
-      "nn_Max_uint8_t_false"},
+     {.name = "_nn_Max_uint8_t_false_kernel_output_s0___outermost___block_id_x_8bde09",
+      .only_in_l1 = true},
      kExtremumRuns},
 };
 

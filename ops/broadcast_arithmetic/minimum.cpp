@@ -12,8 +12,8 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumBlocks},
     {TensorDataType::Int8,
      false,
-     {"_kernel_nn_Min_int8_t_false_output_s0___outermost___block_id_x_921c36",
-      "nn_Min_int8_t_false"},
+     {.name = "_kernel_nn_Min_int8_t_false_output_s0___outermost___block_id_x_921c36",
+      .only_in_l1 = true},
      kExtremumRuns},
     {TensorDataType::UInt8,
      true,
@@ -21,8 +21,8 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumBlocks},
     {TensorDataType::UInt8,
      false,
-     {"_kernel_nn_Min_uint8_t_false_output_s0___outermost___block_id_x_921c36",
-      "nn_Min_uint8_t_false"},
+     {.name = "_kernel_nn_Min_uint8_t_false_output_s0___outermost___block_id_x_921c36",
+      .only_in_l1 = true},
      kExtremumRuns},
 };
 

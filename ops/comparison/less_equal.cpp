@@ -6,7 +6,47 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr BinaryVariant kVariants[] = {
-    ZELK_COMPARISON_VARIANTS("lessequal", "0915a3", "d83217", kOrderOfBools)};
+    {TensorDataType::Int8,
+     true,
+     {"_kernel_nn_lessequal_int8_t_true_output_s0_b_bx___block_id_x_0915a3",
+      "nn_lessequal_int8_t_true"},
+     kComparedBytes},
+    {TensorDataType::Int8,
+     false,
+     {.name = "_kernel_nn_lessequal_int8_t_false_output_s0___outermost___block_id_x_0915a3",
+      .only_in_l1 = true},
+     kInt8Runs},
+    {TensorDataType::UInt8,
+     true,
+     {"_kernel_nn_lessequal_uint8_t_true_output_s0_b_bx___block_id_x_0915a3",
+      "nn_lessequal_uint8_t_true"},
+     kComparedBytes},
+    {TensorDataType::UInt8,
+     false,
+     {.name = "_kernel_nn_lessequal_uint8_t_false_output_s0___outermost___block_id_x_0915a3",
+      .only_in_l1 = true},
+     kUInt8Runs},
+    {TensorDataType::Int32,
+     true,
+     {"_kernel_nn_lessequal_int32_t_true_output_s0_b_bx___block_id_x_d83217",
+      "nn_lessequal_int32_t_true"},
+     kComparedWords},
+    {TensorDataType::Int32,
+     false,
+     {.name = "_kernel_nn_lessequal_int32_t_false_output_s0___outermost___block_id_x_d83217",
+      .only_in_l1 = true},
+     {}},
+    {TensorDataType::Bool,
+     true,
+     {"_kernel_nn_lessequal_bool_true_output_s0_b_bx___block_id_x_d83217",
+      "nn_lessequal_bool_true"},
+     kComparedWords},
+    {TensorDataType::Bool,
+     false,
+     {.name = "_kernel_nn_lessequal_bool_false_output_s0___outermost___block_id_x_d83217",
+      .only_in_l1 = true},
+     kOrderedBoolRuns},
+};
 
 constexpr BinaryTable kTable = ComparisonTable(kVariants);
 

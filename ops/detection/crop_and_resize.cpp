@@ -81,9 +81,9 @@ class CropAndResize : public Operator {
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &images = tile.job.inputs[0], &boxes = tile.job.inputs[1];
     const TileTensorInfo_V2_0 &image_indices = tile.job.inputs[2], &crops = tile.job.outputs[0];
-    if (!FitsFourDimensions(tile.job, kName)) return false;
+    if (!FitsFourDimensions(tile)) return false;
     for (const TileTensorInfo_V2_0* operand : {&images, &boxes, &image_indices, &crops}) {
-      if (!IsReached(*operand, IsDense(*operand), kName)) return false;
+      if (!IsDense(*operand)) return RefusePitch(tile, *operand);
     }
     const RecordExtents image = FourEntries(images.shape.dims, 1);
     const RecordExtents crop = FourEntries(crops.shape.dims, 1);

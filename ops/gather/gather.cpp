@@ -150,7 +150,7 @@ bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
 }
 
 bool Gather::Generate(const Tile& tile) {
-  if (!FitsFourDimensions(tile.job, kName)) return false;
+  if (!FitsFourDimensions(tile)) return false;
   return axis_ == 0 ? GenKernelsForCL(tile) : GenKernelsForHalide(tile);
 }
 

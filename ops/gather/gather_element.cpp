@@ -120,11 +120,11 @@ class GatherElement : public Operator {
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &data = tile.job.inputs[0], &indices = tile.job.inputs[1];
     const TileTensorInfo_V2_0& output = tile.job.outputs[0];
-    if (!FitsFourDimensions(tile.job, kName) || !IsReached(data, HasDenseRows(data), kName) ||
-        !IsReached(indices, IsDense(indices), kName) ||
-        !IsReached(output, HasDenseRows(output), kName) || !IsReserved(memory_pool_)) {
-      return false;
-    }
+    if (!FitsFourDimensions(tile)) return false;
+    if (!HasDenseRows(data)) return RefusePitch(tile, data);
+    if (!IsDense(indices)) return RefusePitch(tile, indices);
+    if (!HasDenseRows(output)) return RefusePitch(tile, output);
+    if (!IsReserved(memory_pool_)) return false;
     const TensorDataType type = op_info.inputs[0].type;
     const MappedMemory data_memory = tile.MapAtOffset(data, type);
     const MappedMemory index_memory = tile.MapAtOffset(indices, TensorDataType::Int32);

@@ -55,9 +55,10 @@ JoinedText ProgramFor(const GatherTile& gather) {
                       "_bin"};
   };
   if (gather.is_row) return name("gather_1d_", ProgramWord(gather.info.inputs[0].type));
-  const JoinedText program = name("gather_", ProgramWord(gather.info.inputs[1].type));
-  // For one placement there is a single program, which takes the size of an index as well.
-  return FindProgram(program) ? program : name("gather_", "int32");
+  // Where only the pool lies in L1, one program serves indices of either size.
+  const bool is_shared =
+      gather.pool.InL1() && !gather.table.InL1() && !gather.indices.InL1() && !gather.output.InL1();
+  return name("gather_", is_shared ? "int32" : ProgramWord(gather.info.inputs[1].type));
 }
 
 std::string BuildCLFlags(const GatherTile& gather) {
@@ -115,7 +116,7 @@ std::string DescribeProgram(const GatherTile& gather) {
                 place(gather.output));
 }
 
-void LogChoice(const GatherTile& gather, std::string_view kernel, const DeviceProgram& program) {
+void LogChoice(const GatherTile& gather, const char* kernel, bool has_program) {
   const TensorDataType type = gather.info.inputs[0].type;
   const TensorDataType index_type = gather.info.inputs[1].type;
   const CallLog& log = gather.tile.log;
@@ -131,7 +132,7 @@ void LogChoice(const GatherTile& gather, std::string_view kernel, const DevicePr
                    {"b_mem_tmp_l1:", gather.pool.InL1()},
                    {"b_mem_dst_l1:", gather.output.InL1()},
                    {"kernel_name:", kernel}});
-  if (program) log("[VLX NN] ", {{"", [&] { return DescribeProgram(gather); }}});
+  if (has_program) log("[VLX NN] ", {{"", [&] { return DescribeProgram(gather); }}});
 }
 
 ArgumentList MakeArguments(const GatherTile& gather) {
@@ -178,11 +179,11 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
   const TileTensorInfo_V2_0& output = tile.job.outputs[0];
   const bool is_dynamic = IsDynamic(op_info);
   if (is_dynamic) tile.log("<name>", {" is DynShape"});
+  if (!HaveSizes(tile, tile.job.inputs, 1)) return false;
   // The kernels know the extents of the inputs but no pitch.
-  if (!HaveSizes(tile.job.inputs, 1, kName) || !IsReached(table, IsDense(table), kName) ||
-      (!is_dynamic && !IsReached(indices, IsDense(indices), kName)) || !IsReserved(memory_pool_)) {
-    return false;
-  }
+  if (!IsDense(table)) return RefusePitch(tile, table);
+  if (!is_dynamic && !IsDense(indices)) return RefusePitch(tile, indices);
+  if (!IsReserved(memory_pool_)) return false;
   const auto map_shape = [&](const TileTensorInfo_V2_0& operand) {
     return is_dynamic ? tile.Map(operand.shapeinfo_memhdl) : MappedMemory();
   };
@@ -198,19 +199,18 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
                           .output_shape = map_shape(output)};
   LogValues(gather);
   const JoinedText program = ProgramFor(gather);
-  const auto find_program = [&gather](std::string_view name, std::string_view kernel) {
-    const DeviceProgram found = FindProgram(name);
-    LogChoice(gather, kernel, found);
-    return found;
-  };
-  if (!tile.Launch({.program = program,
-                    .kernel = is_dynamic ? "wrapper_gather" : "gather",
-                    .arguments = MakeArguments(gather),
-                    .work = FindProgram(program) ? OneWorkGroup(tile.device())
-                                                 : AllComputeUnits(tile.device()),
-                    .name = tile.JobName(op_info.custom_opname),
-                    .words = &kWords,
-                    .find_program = find_program})) {
+  const char* kernel = is_dynamic ? "wrapper_gather" : "gather";
+  const bool has_program{FindProgram(program)};
+  if (tile.log.is_on() && !tile.HasKernel(program, kernel)) {
+    LogChoice(gather, kernel, has_program);
+  }
+  if (!tile.Launch(
+          {.program = program,
+           .kernel = kernel,
+           .arguments = MakeArguments(gather),
+           .work = has_program ? OneWorkGroup(tile.device()) : AllComputeUnits(tile.device()),
+           .name = tile.JobName(op_info.custom_opname),
+           .words = &kWords})) {
     return false;
   }
   if (is_dynamic) {

@@ -24,18 +24,17 @@ class LogicalNot : public Operator {
   void ProposeTiles() override { ops::ProposeTiles({}, op_info.inputs, false, log, tile_info); }
 
   bool Generate(const Tile& tile) override {
-    if (!FitsKernel(tile.job, false, kName)) return false;
+    if (!FitsKernel(tile, false)) return false;
     const MappedMemory input_memory = tile.Map(tile.job.inputs[0]);
     const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
     const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
     const OperandGeometry input(flattened[0]), output(flattened[1]);
-    if (input.extents != output.extents &&
-        !HaveEqualExtents(tile.job.inputs[0], tile.job.outputs[0], kName)) {
-      return false;
-    }
+    if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
 
-    constexpr GeneratedKernel kKernel{"_kernel_nn_LogicalNot_output_s0_b_bx___block_id_x_597850",
-                                      "nn_LogicalNot"};
+    constexpr GeneratedKernel kKernel{
+        .name = "_kernel_nn_LogicalNot_output_s0_b_bx___block_id_x_597850",
+        .tag = "nn_LogicalNot",
+        .only_in_l1 = true};
     GeneratedArguments arguments;
     arguments.Add(kInput1.buffer, input_memory);
     arguments.Add(kOutput.buffer, output_memory);

@@ -12,7 +12,8 @@ constexpr BinaryVariant kVariants[] = {
      kLogicalBlocks},
     {TensorDataType::Bool,
      false,
-     {"_nn_LogicalOr_false_kernel_output_s0___outermost___block_id_x_085f40", "nn_LogicalOr_false"},
+     {.name = "_nn_LogicalOr_false_kernel_output_s0___outermost___block_id_x_085f40",
+      .only_in_l1 = true},
      kLogicalRuns},
 };
 

@@ -290,7 +290,7 @@ class LSTM : public Operator {
 
   bool Generate(const Tile& tile) override {
     tile.log("", {"LSTM::GenKernels"});
-    if (!HasWholeOperands(tile.job, op_info, kName)) return false;
+    if (!HasWholeOperands(tile)) return false;
     for (const TileTensorInfo_V2_0& output : std::span(tile.job.outputs).first(kOutputs)) {
       if (ElementCount(output.shape) < ElementCount(tile.job.inputs[kPrevOutput].shape)) {
         return tile.Refuse("the cell writes past an output of ", output.shape.DebugStr());

@@ -21,7 +21,10 @@ namespace {
 constexpr int32_t kLargestZeroPoint = std::numeric_limits<int16_t>::max();  // kernels negate it
 
 constexpr GeneratedKernel Kernel(const char* tag) {
-  return {"_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255", tag, true};
+  return {.name = "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255",
+          .tag = tag,
+          .only_in_l1 = true,
+          .empty_kernel_stands_in = true};
 }
 constexpr GeneratedKernel kKernels[2][3] = {
     // by whether the tensors are signed, then by the axis, from the one behind the batch on
@@ -102,7 +105,7 @@ class L2Normalization : public Operator {
 
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-    if (!FitsFourDimensions(tile.job, kName) || !HaveEqualExtents(from, to, kName)) return false;
+    if (!FitsFourDimensions(tile) || !HaveEqualExtents(tile)) return false;
     const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
     const OperandGeometry input{TileExtents(from)}, output{TileExtents(to)};
     const size_t dimension = 3 - axis_;  // counted from the innermost

@@ -126,8 +126,8 @@ class ChannelShuffle : public Operator {
   size_t InputCount() const override { return axis_.has_table ? 2 : 1; }
 
   bool Generate(const Tile& tile) override {
-    if (!FitsKernel(tile.job, false, kName, tile.job.inputs.size() - 1)) return false;
-    const std::optional<ShuffledTile> shuffled = ShuffledTile::Describe(tile.job, axis_, kName);
+    if (!FitsKernel(tile, false)) return false;
+    const std::optional<ShuffledTile> shuffled = ShuffledTile::Describe(tile, axis_);
     if (!shuffled) return false;
 
     tile.log({{"numGroups =", axis_.group_count},

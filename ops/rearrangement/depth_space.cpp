@@ -66,13 +66,12 @@ void DepthSpaceOperator::ProposeTiles() {
 bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
                                        const char* variant) const {
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-  if (!FitsFourDimensions(tile.job, name())) return false;
+  if (!FitsFourDimensions(tile)) return false;
   const RecordExtents from = FourEntries(input.shape.dims, 1);
   const RecordExtents to = FourEntries(output.shape.dims, 1);
   if (OutputOf(input) != to) return RefuseOutput(tile);
-  if (!IsReached(input, IsDense(input), name()) || !IsReached(output, IsDense(output), name())) {
-    return false;
-  }
+  if (!IsDense(input)) return RefusePitch(tile, input);
+  if (!IsDense(output)) return RefusePitch(tile, output);
 
   tile.LogWorkItems();
   tile.log({{"nBatch = ", from[0]},

@@ -79,7 +79,7 @@ class PixelOperator : public PixelBlockOperator {
 };
 
 bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const char* size_name) {
-  if (!FitsFourDimensions(tile.job, name())) return false;
+  if (!FitsFourDimensions(tile)) return false;
   const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
   const TileExtents input(from), output(to);
   const std::optional<RecordExtents> made = OutputOf(from);
@@ -114,9 +114,10 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
                               "_bin"};
   if (!FindProgram(program)) {
     tile.log({"is_empty_kernel"});
-  } else if (!IsReached(from, HasRowsAtOneDistance(input), name()) ||
-             !IsReached(to, HasRowsAtOneDistance(output), name())) {
-    return false;
+  } else if (!HasRowsAtOneDistance(input)) {
+    return RefusePitch(tile, from);
+  } else if (!HasRowsAtOneDistance(output)) {
+    return RefusePitch(tile, to);
   }
   const auto row_pitch = [&](const TileExtents& operand) {  // in bytes
     return uint64_t{operand.pitch[2]} * operand.pitch[3] * element_size;

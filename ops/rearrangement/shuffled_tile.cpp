@@ -24,15 +24,14 @@ uint64_t CountEntries(const RecordExtents& shape, size_t first, size_t end) {
 
 }  // namespace
 
-std::optional<ShuffledTile> ShuffledTile::Describe(const TileJob_V2_0& job,
-                                                   const ShuffledAxis& axis, const char* name) {
-  const Operand input(job.inputs[0]);
-  Operand output(job.outputs[0]);
+std::optional<ShuffledTile> ShuffledTile::Describe(const Tile& tile, const ShuffledAxis& axis) {
+  const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
+  const Operand input(from);
+  Operand output(to);
   const bool is_reshaped = output.shape != input.shape;
-  if (input.shape[axis.index] != axis.size || (is_reshaped && !IsDense(job.outputs[0]))) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel shuffles " << axis.size
-                    << " entries of an input tile of " << job.inputs[0].shape.DebugStr()
-                    << " into an output tile of " << job.outputs[0].shape.DebugStr();
+  if (input.shape[axis.index] != axis.size || (is_reshaped && !IsDense(to))) {
+    tile.Refuse("no kernel shuffles ", axis.size, " entries of an input tile of ",
+                from.shape.DebugStr(), " into an output tile of ", to.shape.DebugStr());
     return std::nullopt;
   }
   if (is_reshaped) {  // it takes the same elements in the same order

@@ -23,8 +23,7 @@ struct ShuffledAxis {
 class ShuffledTile {
  public:
   // Nothing, after an ERROR line, for a tile that no kernel can be told about.
-  static std::optional<ShuffledTile> Describe(const TileJob_V2_0& job, const ShuffledAxis& axis,
-                                              const char* name);
+  static std::optional<ShuffledTile> Describe(const Tile& tile, const ShuffledAxis& axis);
 
   void Show(const CallLog& log) const;
   // Whether whatever lies behind the axis moves as one, without gaps.

@@ -15,16 +15,17 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr char kKernel[] = "_kernel_output_s0___outermost___block_id_x4521cda1adbc3d926eda";
-constexpr char kNoProgram[] =
-    "[Halide] AveragePool2D: Unsupported build combination! Run empty kernel!";
 constexpr int32_t kLargestFilter = 128;
 constexpr int32_t kLargestStride = 16;
 
-constexpr GeneratedKernel kInt8Kernel{
-    .name = kKernel, .tag = "nn_averagepool2d_int8_t", .no_program = kNoProgram};
-constexpr GeneratedKernel kUInt8Kernel{
-    .name = kKernel, .tag = "nn_averagepool2d_uint8_t", .no_program = kNoProgram};
+constexpr GeneratedKernel Kernel(const char* tag) {
+  return {.name = "_kernel_output_s0___outermost___block_id_x4521cda1adbc3d926eda",
+          .tag = tag,
+          .only_in_l1 = true,
+          .no_program = "[Halide] AveragePool2D: Unsupported build combination! Run empty kernel!"};
+}
+constexpr GeneratedKernel kInt8Kernel = Kernel("nn_averagepool2d_int8_t");
+constexpr GeneratedKernel kUInt8Kernel = Kernel("nn_averagepool2d_uint8_t");
 
 // Whether the window is as high or as wide as the input, so that it moves in one direction at most.
 bool SpansInput(const Pool2DOptions& options, const Shape_V2_0& input) {
@@ -97,7 +98,7 @@ class AveragePool2D : public Pooling {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasShortStrides(tile.job, kName, std::numeric_limits<int32_t>::max())) return false;
+    if (!HasShortStrides(tile, std::numeric_limits<int32_t>::max())) return false;
     const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
     const Rescaling rescaling(FirstZeroPoint(result), ShiftedMultiplier(op_info));
     const StoredRange range(result.type, options_->mFusedActivationFunction, FirstScale(result),

@@ -37,26 +37,26 @@ struct TileArguments {
 };
 
 // Nothing, after an ERROR line, for a tile that the arguments can't hold.
-std::optional<TileArguments> DescribeTile(const TileJob_V2_0& job, int32_t stride,
-                                          const char* name) {
-  const Shape_V2_0 &output = job.outputs[0].shape, &output_pitch = job.outputs[0].pitch;
-  const Shape_V2_0& input_pitch = job.inputs[0].pitch;
+std::optional<TileArguments> DescribeTile(const Tile& tile, int32_t stride) {
+  const Shape_V2_0 &output = tile.job.outputs[0].shape, &output_pitch = tile.job.outputs[0].pitch;
+  const Shape_V2_0& input_pitch = tile.job.inputs[0].pitch;
   const Extents4 extents = InnermostFirst(output);
-  TileInfo4D tile{{}, OuterStrides(input_pitch), OuterStrides(output_pitch)};
+  TileInfo4D param4D{{}, OuterStrides(input_pitch), OuterStrides(output_pitch)};
   bool fits = true;
   for (size_t k = 0; k < 4; ++k) {
-    tile.output_extents[k] = static_cast<uint16_t>(extents[k]);
-    fits = fits && tile.output_extents[k] == extents[k];
+    param4D.output_extents[k] = static_cast<uint16_t>(extents[k]);
+    fits = fits && param4D.output_extents[k] == extents[k];
   }
-  const uint64_t first_rows = (tile.output_extents[2] + 1) / 2;
-  const uint64_t source_offset = first_rows * tile.input_pitches[1] * static_cast<uint64_t>(stride);
-  const uint64_t result_offset = first_rows * tile.output_pitches[1];
+  const uint64_t first_rows = (param4D.output_extents[2] + 1) / 2;
+  const uint64_t source_offset =
+      first_rows * param4D.input_pitches[1] * static_cast<uint64_t>(stride);
+  const uint64_t result_offset = first_rows * param4D.output_pitches[1];
   if (!fits || std::max(source_offset, result_offset) > std::numeric_limits<uint32_t>::max()) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel computes an output tile of "
-                    << output.DebugStr() << " from an input pitch of " << input_pitch.DebugStr();
+    tile.Refuse("no kernel computes an output tile of ", output.DebugStr(),
+                " from an input pitch of ", input_pitch.DebugStr());
     return std::nullopt;
   }
-  return TileArguments{tile, static_cast<uint32_t>(source_offset),
+  return TileArguments{param4D, static_cast<uint32_t>(source_offset),
                        static_cast<uint32_t>(result_offset)};
 }
 
@@ -166,9 +166,8 @@ class MaxPool2D : public Pooling {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasShortStrides(tile.job, kName)) return false;
-    const std::optional<TileArguments> described =
-        DescribeTile(tile.job, window_.height.stride, kName);
+    if (!HasShortStrides(tile)) return false;
+    const std::optional<TileArguments> described = DescribeTile(tile, window_.height.stride);
     if (!described) return false;
     const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
     const MappedMemory input = tile.Map(from), output = tile.Map(to);

@@ -74,14 +74,14 @@ void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t 
 std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inputs,
                                             Rounding rounding) const {
   if (!HasInputTile(inputs, name())) return {};
-  const Shape_V2_0 input = FourDimensional(op_info.inputs[0].shape);
-  const Shape_V2_0 output = FourDimensional(op_info.outputs[0].shape);
+  const RecordExtents input = FourEntries(op_info.inputs[0].shape.dims, 1);
+  const RecordExtents output = FourEntries(op_info.outputs[0].shape.dims, 1);
   auto [shape, offset] = InputTile(inputs, 4);
   shape.NormalizeTo4D();
   offset.NormalizeTo4D();
   const std::pair<size_t, const WindowAxis&> axes[] = {{1, window_.height}, {2, window_.width}};
   for (const auto& [d, axis] : axes) {
-    const bool reaches_end = uint64_t{offset.offsets[d]} + shape.dims[d] >= input.dims[d];
+    const bool reaches_end = uint64_t{offset.offsets[d]} + shape.dims[d] >= input[d];
     if (offset.offsets[d] == 0) shape.dims[d] += static_cast<uint32_t>(axis.before);
     if (reaches_end) shape.dims[d] += static_cast<uint32_t>(axis.after);
   }
@@ -97,7 +97,7 @@ std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inpu
     const int64_t output_start = start == 0 ? 0 : static_cast<int64_t>(first);
     offset.offsets[d] = static_cast<uint32_t>(output_start);
     shape.dims[d] =
-        static_cast<uint32_t>(std::clamp<int64_t>(output.dims[d] - output_start, 0, windows));
+        static_cast<uint32_t>(std::clamp<int64_t>(output[d] - output_start, 0, windows));
   }
 
   const auto missing = static_cast<std::ptrdiff_t>(4 - op_info.outputs[0].shape.dims.size());

@@ -193,8 +193,8 @@ class Reduce : public Operator {
   bool Generate(const Tile& tile) override {
     tile.log("", {"Reduce::GenKernels!"});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-    if (!HasShortStrides(tile.job, kName)) return false;
-    const std::optional<ReducedTile> reduced = axes_.Describe(tile.job, kName);
+    if (!HasShortStrides(tile)) return false;
+    const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
     const Extents4 offset = InnermostFirst(input.src_offset);
     const Extents4 &in = reduced->input_strides, &out = reduced->output_strides;

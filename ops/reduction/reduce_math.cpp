@@ -193,8 +193,8 @@ class ReduceMath : public Operator {
 
   bool Generate(const Tile& tile) override {
     tile.log("", {"ReduceMath::GenKernels"});
-    if (!HasShortStrides(tile.job, kName)) return false;
-    const std::optional<ReducedTile> reduced = axes_.Describe(tile.job, kName);
+    if (!HasShortStrides(tile)) return false;
+    const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
     const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.outputs[0]),
                           tile.Map(accumulator_)};

@@ -89,24 +89,23 @@ Shape_V2_0 ReducedAxes::AlignWithInput(const Shape_V2_0& output) const {
   return aligned;
 }
 
-std::optional<ReducedTile> ReducedAxes::Describe(const TileJob_V2_0& job,
-                                                 std::string_view name) const {
-  const TileTensorInfo_V2_0 &input = job.inputs[0], &output = job.outputs[0];
+std::optional<ReducedTile> ReducedAxes::Describe(const Tile& tile) const {
+  const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
   const Extents4 extents = InnermostFirst(input.shape);
   const Extents4 remaining = Reduce(extents, 1);
   if (*std::max_element(extents.entries.begin(), extents.entries.end()) > kLargestExtent ||
       InnermostFirst(AlignWithInput(output.shape)) != remaining ||
       (!stay_ && output.pitch.dims.size() < RemainingRank())) {
-    ZELK_LOG(ERROR) << name << "::GenKernels: no kernel reduces a tile of "
-                    << input.shape.DebugStr() << " to one of " << output.shape.DebugStr();
+    tile.Refuse("no kernel reduces a tile of ", input.shape.DebugStr(), " to one of ",
+                output.shape.DebugStr());
     return std::nullopt;
   }
-  ReducedTile tile{{}, {}, Strides(input.pitch), Strides(AlignWithInput(output.pitch))};
+  ReducedTile reduced{{}, {}, Strides(input.pitch), Strides(AlignWithInput(output.pitch))};
   for (size_t d = 0; d < 4; ++d) {
-    tile.input_extents[d] = static_cast<uint16_t>(extents[d]);
-    tile.output_extents[d] = static_cast<uint16_t>(remaining[d]);
+    reduced.input_extents[d] = static_cast<uint16_t>(extents[d]);
+    reduced.output_extents[d] = static_cast<uint16_t>(remaining[d]);
   }
-  return tile;
+  return reduced;
 }
 
 bool FitsKernel(SupportCheck& check, const Shape_V2_0& tile) {

@@ -6,7 +6,6 @@
 #include <bit>
 #include <cstdint>
 #include <optional>
-#include <string_view>
 
 #include "framework/kernel_extents.h"
 #include "framework/support_check.h"
@@ -51,7 +50,7 @@ class ReducedAxes {
   // Extents or pitches of output 0 where input 0 has the dimensions that they belong to.
   Shape_V2_0 AlignWithInput(const Shape_V2_0& output) const;
   // Nothing, after an ERROR line, for a tile that the kernels can't be told about.
-  std::optional<ReducedTile> Describe(const TileJob_V2_0& job, std::string_view name) const;
+  std::optional<ReducedTile> Describe(const Tile& tile) const;
 
  private:
   size_t RemainingRank() const { return input_rank_ - count(); }

@@ -12,6 +12,7 @@ constexpr UnaryVariant kVariants[] = {
     {TensorDataType::Float16,
      {.name = "_kernel_output_s0___outermost___block_id_xdba3bbcc987977fa4fdc",
       .tag = "nn_Floor",
+      .only_in_l1 = true,
       .empty_kernel_stands_in = true}},
 };
 

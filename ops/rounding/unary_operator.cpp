@@ -41,11 +41,11 @@ void UnaryOperator::ProposeTiles() {
 
 bool UnaryOperator::Generate(const Tile& tile) {
   const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-  if (!FitsKernel(tile.job, false, name())) return false;
+  if (!FitsKernel(tile, false)) return false;
   const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
   const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
   const OperandGeometry input(flattened[0]), output(flattened[1]);
-  if (input.extents != output.extents && !HaveEqualExtents(from, to, name())) return false;
+  if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
 
   GeneratedArguments arguments;
   const bool fits = table().add_arguments({input_memory, output_memory, input, output}, arguments);

@@ -46,10 +46,7 @@ void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames
 }  // namespace
 
 bool BinaryOperator::Generate(const Tile& tile) {
-  if (!FitsKernel(tile.job, broadcasts_, name()) ||
-      (broadcasts_ && !HoldOutput(op_info, tile.job, name()))) {
-    return false;
-  }
+  if (!FitsKernel(tile, broadcasts_) || (broadcasts_ && !HoldOutput(tile))) return false;
   const BinaryTable& table = this->table();
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
@@ -62,8 +59,7 @@ bool BinaryOperator::Generate(const Tile& tile) {
   OperandGeometry input1(flattened[0]), input2(flattened[1]);
   const OperandGeometry output(flattened[tile.job.inputs.size()]);
   const auto follows_output = [&](size_t i, const OperandGeometry& input) {
-    return input.extents == output.extents ||
-           HaveEqualExtents(tile.job.inputs[i], tile.job.outputs[0], name());
+    return input.extents == output.extents || HaveEqualExtents(tile, i);
   };
   if (!broadcasts_ && !(follows_output(0, input1) && follows_output(1, input2))) return false;
   const FourValues strides1 = input1.BroadcastStrides(input2);

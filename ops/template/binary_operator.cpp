@@ -49,25 +49,23 @@ ShapeOffset BinaryOperator::MergeTiles(const ShapeOffset& tile1, const ShapeOffs
   std::array<bool, 4> repeats1, repeats2;
   HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
 
-  Shape_V2_0 shape = FourDimensional(tile1.first);
-  Offset_V2_0 offset = FourDimensional(tile1.second);
-  const Shape_V2_0 shape2 = FourDimensional(tile2.first);
-  const Offset_V2_0 offset2 = FourDimensional(tile2.second);
+  RecordExtents shape = FourEntries(tile1.first.dims, 1);
+  RecordExtents offset = FourEntries(tile1.second.offsets, 0);
+  const RecordExtents shape2 = FourEntries(tile2.first.dims, 1);
+  const RecordExtents offset2 = FourEntries(tile2.second.offsets, 0);
   for (size_t d = 0; d < 4; ++d) {
-    const auto size1 = static_cast<int32_t>(shape.dims[d]);
-    const auto size2 = static_cast<int32_t>(shape2.dims[d]);
+    const auto size1 = static_cast<int32_t>(shape[d]), size2 = static_cast<int32_t>(shape2[d]);
     // Where input 0 repeats, only input 1 knows which part of the output this is.
-    const bool follows_tile2 = is_one_shape
-                                   ? repeats1[3 - d]
-                                   : size1 < size2 || (size1 == size2 && offset.offsets[d] == 0);
+    const bool follows_tile2 =
+        is_one_shape ? repeats1[3 - d] : size1 < size2 || (size1 == size2 && offset[d] == 0);
     if (!follows_tile2) continue;
-    shape.dims[d] = shape2.dims[d];
-    offset.offsets[d] = offset2.offsets[d];
+    shape[d] = shape2[d];
+    offset[d] = offset2[d];
   }
-  const auto missing = static_cast<std::ptrdiff_t>(4 - rank);
-  shape.dims.erase(shape.dims.begin(), shape.dims.begin() + missing);
-  offset.offsets.erase(offset.offsets.begin(), offset.offsets.begin() + missing);
-  return {shape, offset};
+  ShapeOffset result;
+  result.first.dims.assign(shape.end() - rank, shape.end());
+  result.second.offsets.assign(offset.end() - rank, offset.end());
+  return result;
 }
 
 }  // namespace brivon::zelk::ops

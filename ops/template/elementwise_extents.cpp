@@ -45,27 +45,26 @@ bool ComparesWithScalar(const std::vector<TileExtents>& inputs, const TileExtent
 
 }  // namespace
 
-bool IsPadded(const TileJob_V2_0& job, size_t inputs) {
-  for (size_t i = 0; i < inputs; ++i) {
-    if (job.inputs[i].shape.dims != job.inputs[i].pitch.dims) return true;
+bool IsPadded(const Tile& tile) {
+  for (size_t i = 0; i < tile.op.GetOpInfo().inputs.size(); ++i) {
+    if (tile.job.inputs[i].shape.dims != tile.job.inputs[i].pitch.dims) return true;
   }
-  return std::any_of(job.outputs.begin(), job.outputs.end(), [](const auto& operand) {
+  return std::any_of(tile.job.outputs.begin(), tile.job.outputs.end(), [](const auto& operand) {
     const TileExtents output(operand);
     return output.shape[1] != output.pitch[1] || output.shape[2] != output.pitch[2];
   });
 }
 
-bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name) {
-  const bool is_padded = IsPadded(job, inputs);
-  const uint32_t row = TileExtents(job.outputs[0]).shape[3];
-  return std::all_of(job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(inputs),
-                     [&](const TileTensorInfo_V2_0& input) {
-                       // Dense rows of one length, or a single one, may be grouped differently.
-                       const bool has_rows =
-                           TileExtents(input).shape[3] == row || ElementCount(input.shape) == row;
-                       return (!is_padded && has_rows) ||
-                              HaveEqualExtents(input, job.outputs[0], name);
-                     });
+bool FollowOutput(const Tile& tile) {
+  const bool is_padded = IsPadded(tile);
+  const uint32_t row = TileExtents(tile.job.outputs[0]).shape[3];
+  for (size_t i = 0; i < tile.op.GetOpInfo().inputs.size(); ++i) {
+    // Dense rows of one length, or a single one, may be grouped differently.
+    const TileTensorInfo_V2_0& input = tile.job.inputs[i];
+    const bool has_rows = TileExtents(input).shape[3] == row || ElementCount(input.shape) == row;
+    if ((is_padded || !has_rows) && !HaveEqualExtents(tile, i)) return false;
+  }
+  return true;
 }
 
 void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {

@@ -1,20 +1,16 @@
 // The scalar arguments by which kernels of the elementwise template walk over their operands.
 #pragma once
 
-#include <string_view>
-
-#include "framework/argument.h"
-#include "zelk/records.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
-// Whether rows lie too unevenly for the kernel that steps over each operand with one stride. Behind
-// so many inputs, a tile has constants that the operator added.
-bool IsPadded(const TileJob_V2_0& job, size_t inputs);
+// Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
+bool IsPadded(const Tile& tile);
 
-// Whether the kernels find the output's elements in each input, when nothing broadcasts. An ERROR
-// line in the operator's name says if not.
-bool FollowOutput(const TileJob_V2_0& job, size_t inputs, std::string_view name);
+// A rule for tiles of which nothing broadcasts: whether the kernels find the output's elements in
+// each input.
+bool FollowOutput(const Tile& tile);
 
 void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);
 void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);

@@ -78,20 +78,16 @@ std::string WidePointerOptions(const MappedTile& tile, const std::string& pointe
 }
 
 bool ElementwiseTemplate::Generate(const Tile& tile) {
-  const size_t inputs = op_info.inputs.size();
   if (is_broadcast_) {
     tile.log("<opname>::GenKernelsBroadcast: ",
              {{"", [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   }
-  if (!FitsKernel(tile.job, is_broadcast_, name(), tile.job.inputs.size() - inputs) ||
-      !(is_broadcast_ ? HoldOutput(op_info, tile.job, name())
-                      : FollowOutput(tile.job, inputs, name()))) {
-    return false;
-  }
+  if (!FitsKernel(tile, is_broadcast_)) return false;
+  if (!(is_broadcast_ ? HoldOutput(tile) : FollowOutput(tile))) return false;
   const MappedTile mapped = MapOperands(tile);
   tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
            {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});
-  const bool is_padded = !is_broadcast_ && IsPadded(tile.job, inputs);
+  const bool is_padded = !is_broadcast_ && IsPadded(tile);
   const ArgumentList arguments = MakeArguments(mapped, is_padded);
   return tile.Launch(CreateKernelForTarget(tile, mapped, is_padded, arguments));
 }

@@ -72,18 +72,18 @@ std::vector<ShapeOffset> ElementwiseTemplate::OutputTiles(
 
   // Along each dimension the last input that is cut there decides; one that repeats there never is.
   Shape_V2_0 shape = op_info.outputs[0].shape;
-  const Shape_V2_0 output = FourDimensional(shape);
+  const RecordExtents output = FourEntries(shape.dims, 1);
   const size_t rank = shape.dims.size();
   Offset_V2_0 offset;
   offset.offsets.assign(rank, 0);
   for (size_t i = 0; i < op_info.inputs.size(); ++i) {
-    const Shape_V2_0 input = FourDimensional(op_info.inputs[i].shape);
-    const Shape_V2_0 tile = FourDimensional(inputTiles[i].first);
-    const Offset_V2_0 tile_offset = FourDimensional(inputTiles[i].second);
+    const RecordExtents input = FourEntries(op_info.inputs[i].shape.dims, 1);
+    const RecordExtents tile = FourEntries(inputTiles[i].first.dims, 1);
+    const RecordExtents tile_offset = FourEntries(inputTiles[i].second.offsets, 0);
     for (size_t d = 4 - std::min<size_t>(rank, 4); d < 4; ++d) {
-      if (input.dims[d] == 1 || tile.dims[d] == output.dims[d]) continue;
-      shape.dims[rank + d - 4] = tile.dims[d];
-      offset.offsets[rank + d - 4] = tile_offset.offsets[d];
+      if (input[d] == 1 || tile[d] == output[d]) continue;
+      shape.dims[rank + d - 4] = tile[d];
+      offset.offsets[rank + d - 4] = tile_offset[d];
     }
   }
   return {{shape, offset}};

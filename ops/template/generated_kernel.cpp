@@ -1,5 +1,6 @@
 #include "ops/template/generated_kernel.h"
 
+#include <algorithm>
 #include <string>
 
 #include "framework/option_text.h"
@@ -19,11 +20,9 @@ constexpr KernelWords kWords{
     .refused_value = "FATAL: [Halide] <kernel>::GenKernels: setArg <argument> fail, err: ",
 };
 
-KernelWords WordsFor(const GeneratedKernel& kernel, const CallLog& log) {
+KernelWords WordsFor(const GeneratedKernel& kernel) {
   KernelWords words = kWords;
-  if (log.is_on() && FindProgram(JoinedText{kernel.name, "_L1_bin"})) {
-    words.created = "[Halide] CreateKernelWithCLBinary!";
-  }
+  if (kernel.tag == nullptr) words.created = "[Halide] CreateKernelWithCLBinary!";
   if (kernel.empty_kernel_stands_in) {
     words.created = "[Halide] <kernel>::GenKernels: CreateWithBinary";
     words.no_program =
@@ -52,13 +51,18 @@ void LogKernel(const CallLog& log, const GeneratedKernel& kernel, const char* op
   log("", {{"clFlags = ", options}, {"kernelFlags = -DBUILD_", kernel.name + placement}});
 }
 
-// The program of the full name, or the one that serves operands in L1 only.
-DeviceProgram FindGeneratedProgram(std::string_view program, std::string_view kernel) {
-  if (const DeviceProgram found = FindProgram(program)) return found;
-  const size_t places = program.find("_L1", kernel.size());
-  if (places == program.npos || program.find("_L2", kernel.size()) != program.npos) return {};
-  const DeviceProgram found = FindProgram(JoinedText{program.substr(0, places), "_L1_bin"});
-  return found ? found : FindProgram(JoinedText{kernel, "_L1_bin"});
+JoinedText ProgramFor(const GeneratedKernel& kernel, const GeneratedArguments& arguments) {
+  const auto is_in_l1 = [](const auto& buffer) { return buffer.second == kL1Memory; };
+  const auto buffers = arguments.buffers();
+  JoinedText program = kernel.name;
+  if (kernel.tag != nullptr) program = {kernel.name, "_", kernel.tag};
+  if (kernel.only_in_l1 && std::all_of(buffers.begin(), buffers.end(), is_in_l1)) {
+    program.Add("_L1");
+  } else {
+    for (const auto& buffer : buffers) program.Add(is_in_l1(buffer) ? "_L1" : "_L2");
+  }
+  program.Add("_bin");
+  return program;
 }
 
 }  // namespace
@@ -66,19 +70,13 @@ DeviceProgram FindGeneratedProgram(std::string_view program, std::string_view ke
 bool LaunchGenerated(const Tile& tile, const GeneratedKernel& kernel,
                      const GeneratedArguments& arguments, const char* options) {
   if (tile.log.is_on()) LogKernel(tile.log, kernel, options, arguments);
-  JoinedText program{kernel.name, "_", kernel.tag};
-  for (const auto& [name, memory] : arguments.buffers()) {
-    program.Add(memory == kL1Memory ? "_L1" : "_L2");
-  }
-  program.Add("_bin");
-  const KernelWords words = WordsFor(kernel, tile.log);
-  if (!tile.Launch({.program = program,
+  const KernelWords words = WordsFor(kernel);
+  if (!tile.Launch({.program = ProgramFor(kernel, arguments),
                     .kernel = kernel.name,
                     .arguments = arguments,
                     .work = kOneGroup,
                     .name = tile.JobName(kernel.name),
                     .words = &words,
-                    .find_program = FindGeneratedProgram,
                     .empty_stands_in = kernel.empty_kernel_stands_in})) {
     return false;
   }

@@ -6,11 +6,11 @@
 
 namespace brivon::zelk::ops {
 
-// Its programs are called <name>_<tag>_L1_L2_L1_bin, with the place of each buffer argument, or,
-// where one program serves operands in L1 only, <name>_<tag>_L1_bin or <name>_L1_bin.
+// Its programs are called <name>_<tag>_L1_L2_L1_bin, with the place of each buffer argument.
 struct GeneratedKernel {
   const char* name;
-  const char* tag;  // tells kernels of one name apart
+  const char* tag = nullptr;  // tells kernels of one name apart; the names of some programs lack it
+  bool only_in_l1 = false;    // a single program, <name>_<tag>_L1_bin, serves operands in L1 alone
   // Where the operands' placement has no program, the empty kernel runs on a single work item
   // without a job name; if this is set, it runs as the kernel itself would.
   bool empty_kernel_stands_in = false;
