@@ -67,10 +67,11 @@ class Argument {
     argument.kind_ = Kind::kTooLarge;
     return argument;
   }
-  // For kernels of which some do without it: a refusal is ignored.
+  // For kernels of which some do without it: a refusal is ignored, and no message shows it.
   static Argument Optional(const char* name, int32_t number) {
     Argument argument(name, number);
     argument.kind_ = Kind::kOptional;
+    argument.print_ = nullptr;
     return argument;
   }
 

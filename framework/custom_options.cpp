@@ -3,9 +3,21 @@
 #include "framework/log.h"
 
 namespace brivon::zelk::ops {
+namespace {
+
+bool HasText(const ZelkOpInfo_V2_0& info) {
+  return info.custom_option != nullptr && info.custom_option_size != 0;
+}
+
+}  // namespace
+
+CustomOptions::CustomOptions(const ZelkOpInfo_V2_0& info)
+    : given_text(info.custom_option),
+      text(HasText(info) ? info.custom_option : ""),
+      json(info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr) {}
 
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info) {
-  if (info.custom_option == nullptr || info.custom_option_size == 0) return nullptr;
+  if (!HasText(info)) return nullptr;
   nlohmann::json options = nlohmann::json::parse(info.custom_option, nullptr, false);
   if (options.is_discarded()) {
     ZELK_LOG(ERROR) << "Custom options of " << info.custom_opname

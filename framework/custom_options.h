@@ -8,9 +8,14 @@
 
 namespace brivon::zelk::ops {
 
-// What the custom options of ZelkOpBase are: nlohmann::json under a name that needs no include.
+// What the custom options of ZelkOpBase are: nlohmann::json under a name that needs no include, and
+// the text, since the host's own may be gone once the operator is created.
 struct CustomOptions {
-  nlohmann::json json;
+  explicit CustomOptions(const ZelkOpInfo_V2_0& info);
+
+  const char* given_text;  // may be gone
+  std::string text;
+  nlohmann::json json;  // null unless the operator is custom
   operator const nlohmann::json&() const { return json; }
 };
 

@@ -46,6 +46,11 @@ inline bool HasDynamicShape(const Tensor_V2_0& tensor) {
   return std::find(dims.begin(), dims.end(), kDynamicDimension) != dims.end();
 }
 
+// The shape, or what is known of it before the network runs.
+inline const Shape_V2_0& KnownShape(const Tensor_V2_0& tensor) {
+  return tensor.shape.dims.empty() ? tensor.original_shape : tensor.shape;
+}
+
 // Whether any operand is dynamic in its shape or its pitch.
 inline bool IsDynamic(const ZelkOpInfo_V2_0& info) {
   const auto is_dynamic = [](const Tensor_V2_0& tensor) {

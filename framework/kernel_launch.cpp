@@ -156,6 +156,7 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
   }
   if (launch.words->shows_arguments_last) ShowNumbers(launch, log);
   if (!kernel.is_empty() && !Bind(kernel.kernel, launch, log)) return false;
+  if (launch.count != nullptr) ++*launch.count;
 
   static constexpr WorkSize kOneItem{3, {1, 1, 1}, {1, 1, 1}};
   const int status = kernel.is_empty() && !launch.empty_stands_in

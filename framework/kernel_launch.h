@@ -61,7 +61,8 @@ struct KernelLaunch {
   JoinedText kernel;
   Arguments arguments;
   WorkSize work;
-  std::string name;  // of the launch; the runtime gets none if it is empty
+  std::string name;           // of the launch; the runtime gets none if it is empty
+  uint32_t* count = nullptr;  // of launches whose arguments were taken
   const KernelWords* words = &kUsualWords;
   JoinedText variant = "";      // of the program, for the words
   bool empty_stands_in = true;  // otherwise the empty kernel runs on one work item, without a name

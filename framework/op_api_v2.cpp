@@ -280,7 +280,7 @@ bool OpApiV2_getZelkOpInfo(ZelkContext* zelkContextPtr, uint32_t opId,
   ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufZelkOpInfo)},
                                 zelkContextPtr, opId);
   if (op == nullptr) return false;
-  *bufZelkOpInfo = zelkContextPtr->serializer.SerializeZelkOpInfo(op->GetOpInfo());
+  *bufZelkOpInfo = zelkContextPtr->serializer.SerializeZelkOpInfo(op->GetGivenOpInfo());
   return true;
 }
 

@@ -59,10 +59,10 @@ ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
 ZelkOpBase::ZelkOpBase(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
     : op_info(info),
       mem_delegate(std::move(delegate)),
-      parsed_options_(
-          new CustomOptions{info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr}),
-      custom_options(*parsed_options_) {
-  fusion_info.op_info = info;
+      kept_options_(new CustomOptions(info)),
+      custom_options(*kept_options_) {
+  if (info.custom_option != nullptr) op_info.custom_option = kept_options_->text.c_str();
+  fusion_info.op_info = op_info;
 }
 
 ZelkOpBase::~ZelkOpBase() {
@@ -72,6 +72,12 @@ ZelkOpBase::~ZelkOpBase() {
 
 void ZelkOpBase::Destroy(ZelkOpBase* op) {
   if (op != nullptr) op->~ZelkOpBase();
+}
+
+ZelkOpInfo_V2_0 ZelkOpBase::GetGivenOpInfo() const {
+  ZelkOpInfo_V2_0 info = op_info;
+  info.custom_option = kept_options_->given_text;
+  return info;
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {

@@ -6,21 +6,14 @@
 
 #include "framework/description.h"
 #include "framework/tile_position.h"
-#include "framework/tile_rules.h"
 #include "framework/whole_tile.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-// Hosts ask about dynamic shapes apart from the support check, which may refuse them: such a
-// description is served like one with its present shapes.
-ZelkOpInfo_V2_0 WithPresentShapes(ZelkOpInfo_V2_0 info) {
-  for (auto* tensors : {&info.inputs, &info.outputs}) {
-    for (Tensor_V2_0& tensor : *tensors) {
-      tensor.original_shape = {};
-      tensor.dynamic_pitch = false;
-    }
-  }
+// The outputs of a dynamic description may have no shape yet.
+ZelkOpInfo_V2_0 WithKnownShapes(ZelkOpInfo_V2_0 info) {
+  for (Tensor_V2_0& output : info.outputs) output.shape = KnownShape(output);
   return info;
 }
 
@@ -35,9 +28,9 @@ bool OperatorKind::IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason)
 }
 
 bool OperatorKind::IsActivationSupported(ActivationFunctionType activation) const {
-  const CallLog log(log_name, "", "IsActivationSupported");
-  log("<name>::<method>:", {""});
-  log("", {{"ActivationFunctionType: ", static_cast<int32_t>(activation)}});
+  if (logs_activation_question) {
+    CallLog(log_name, "", "IsActivationSupported")("<name>::<method>:", {""});
+  }
   return is_activation_supported(activation);
 }
 
@@ -47,7 +40,7 @@ Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
 
 void Operator::CheckAndPrepare() {
   const bool is_dynamic = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
-  const ZelkOpInfo_V2_0& info = is_dynamic ? WithPresentShapes(op_info) : op_info;
+  const ZelkOpInfo_V2_0& info = is_dynamic ? WithKnownShapes(op_info) : op_info;
   SupportCheck check(info, refusal_);
   is_served_ = kind_.is_supported(check, info);
   if (*is_served_) Prepare();
@@ -76,7 +69,7 @@ void Operator::Initialize() {
 }
 
 FusionInfo_V2_0& Operator::GetFusionInfo() {
-  Enter("GetFusionInfo");
+  if (Enter("GetFusionInfo")) ProposeFusion();
   return fusion_info;
 }
 
@@ -127,10 +120,20 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   const std::optional<TileJob_V2_0> completed =
       MakeWhole(job, op_info, op_info.inputs.size() + constant_count_);
   const Tile tile{completed ? *completed : job, target, call_log, *this};
-  return (kernels_read_sizes ||
-          (HaveSizes(tile, tile.job.inputs, std::min(inputs, op_info.inputs.size())) &&
-           HaveSizes(tile, tile.job.outputs, outputs))) &&
-         Generate(tile);
+  return HasSizes(tile, true, std::min(inputs, op_info.inputs.size())) &&
+         HasSizes(tile, false, outputs) && Generate(tile);
+}
+
+bool Operator::HasSizes(const Tile& tile, bool of_inputs, size_t count) const {
+  const std::vector<TileTensorInfo_V2_0>& operands = of_inputs ? tile.job.inputs : tile.job.outputs;
+  for (size_t i = 0; i < count; ++i) {
+    const std::vector<uint32_t>& dims = operands[i].shape.dims;
+    const bool has_size =
+        !dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0;
+    if (has_size || !ReadsSize(of_inputs, i)) continue;
+    return tile.Refuse("operand ", i, " of the tile job has no size");
+  }
+  return true;
 }
 
 std::vector<ShapeOffset> Operator::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
@@ -138,10 +141,10 @@ std::vector<ShapeOffset> Operator::GetInputShapeOffset(const std::vector<ShapeOf
   return ZelkOpBase::GetInputShapeOffset(outputs);
 }
 
-void Operator::ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis) {
+void Operator::ProposeBasicTiles(std::vector<Shape_V2_0> tiles, std::optional<int32_t> axis) {
   tile_info.type = kBasicTiles;
   tile_info.data_format = kChannelsLast;
-  tile_info.tile_axis = axis;
+  if (axis) tile_info.tile_axis = *axis;
   for (size_t i = 0; i < tiles.size(); ++i) {
     log({{"Basic Shape of input ", [&] { return TextOf(i, " is ", tiles[i]); }}});
     tile_info.basic_tile_shape.push_back(std::move(tiles[i]));

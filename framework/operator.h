@@ -10,6 +10,7 @@
 //
 //    private:
 //     void Prepare() override { ... }
+//     void ProposeFusion() override { ... }
 //     void ProposeTiles() override { ... }
 //     bool Generate(const Tile& tile) override { ... }
 //   };
@@ -36,6 +37,7 @@ struct OperatorKind {
   bool (*is_supported)(SupportCheck& check, const ZelkOpInfo_V2_0& info);
   bool (*is_activation_supported)(ActivationFunctionType activation);
   bool (*is_dynamic_shape_supported)(const ZelkOpInfo_V2_0& info);
+  bool logs_activation_question = false;
 
   // The host's questions.
   bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) const;
@@ -44,8 +46,8 @@ struct OperatorKind {
 
 class Operator;
 
-// A tile to generate. It has every operand that the operator reads, each with a size, unless that
-// is dynamic, a pitch and offsets.
+// A tile to generate. It has every operand that the operator reads, with a pitch, offsets and the
+// size, where the operator reads that.
 struct Tile {
   const TileJob_V2_0& job;
   LaunchTarget target;
@@ -86,10 +88,12 @@ class Operator : public ZelkOpBase {
 
   // For operators that go by another name in DEBUG lines.
   static constexpr const char* kLogName = "";
+  // Whether a DEBUG line tells that a host asks for an activation.
+  static constexpr bool kLogsActivationQuestion = false;
 
   void Initialize() final;
   FusionInfo_V2_0& GetFusionInfo() final;
-  TileInfo_V2_0& GetTileInfo() final;
+  TileInfo_V2_0& GetTileInfo() override;
   std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) final;
   std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;
@@ -106,10 +110,12 @@ class Operator : public ZelkOpBase {
   // An operator's own part. All of it is only called for a description that the support check
   // admits.
 
-  // Comes first, and again whenever the host initialises the operator: reads the description, sets
-  // fusion_info and adds constants.
+  // Comes first, and again whenever the host initialises the operator: reads the description and
+  // adds constants.
   virtual void Prepare() {}
-  // Adds the operator's proposal to tile_info.
+  // Write the operator's proposal into fusion_info and tile_info, whenever the host asks for it.
+  // What they don't write stays as the host set it.
+  virtual void ProposeFusion() { fusion_info.type = kNoFusion; }
   virtual void ProposeTiles() {}
   // The storage that inputs or outputs need, which is their shape unless an operator adds to it.
   virtual void Pad(std::vector<Shape_V2_0>& /*pitches*/, bool /*are_inputs*/) const {}
@@ -124,6 +130,9 @@ class Operator : public ZelkOpBase {
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
   virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
+  // Whether the operator reads the size of one of these, or of an output: a tile without it is
+  // refused.
+  virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
   // Appends the work of a tile to the host's batch.
   virtual bool Generate(const Tile& tile) = 0;
 
@@ -133,12 +142,9 @@ class Operator : public ZelkOpBase {
   const char* name() const { return kind_.name; }
   // The DEBUG lines of the host's present call.
   CallLog log;
-  // Whether the kernels read sizes that the host doesn't know yet; Prepare says so. Otherwise tiles
-  // without them are refused.
-  bool kernels_read_sizes = false;
 
-  // Proposes these tiles, one for each input. The host cuts along the axis, any if there is none.
-  void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, int32_t axis = -1);
+  // Proposes these tiles, one for each input, and the axis to cut along, where there is one.
+  void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, std::optional<int32_t> axis = {});
   // Device memory of the operator's own. False, after an ERROR line, for more than 31 bits can
   // count.
   bool Reserve(uint64_t& handle, const std::string& memory_name, uint64_t size,
@@ -157,6 +163,7 @@ class Operator : public ZelkOpBase {
   // Whether the support check admits the description; an ERROR line says why not.
   bool IsServed();
   void CheckAndPrepare();
+  bool HasSizes(const Tile& tile, bool of_inputs, size_t count) const;
 
   const OperatorKind& kind_;
   const std::string log_name_;

@@ -2,7 +2,10 @@
 // 16-bit multipliers or an input radius.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <functional>
+#include <vector>
 
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
@@ -24,6 +27,20 @@ inline int32_t NegatedZeroPoint(const Tensor_V2_0& tensor) {
 
 inline bool HasQuantisation(const Tensor_V2_0& tensor) {
   return !tensor.quant_params.scale.empty() && !tensor.quant_params.zero_point.empty();
+}
+
+inline bool HasNoQuantisation(const Tensor_V2_0& tensor) {
+  return tensor.quant_params.scale.empty() && tensor.quant_params.zero_point.empty();
+}
+
+// Several scales or zero points that are equal count as one.
+template <class Value>
+bool AreAlike(const std::vector<Value>& values) {
+  return std::adjacent_find(values.begin(), values.end(), std::not_equal_to<>()) == values.end();
+}
+
+inline bool HasOneQuantisation(const Tensor_V2_0& tensor) {
+  return AreAlike(tensor.quant_params.scale) && AreAlike(tensor.quant_params.zero_point);
 }
 
 // The values that an 8-bit tensor stores.

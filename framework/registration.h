@@ -5,6 +5,7 @@
 #include <new>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -41,7 +42,8 @@ class RegisterationTable {
 // The host's memory for an operator of this size; null after an ERROR line.
 void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t opcode);
 
-// One static object at namespace scope registers Op for one opcode, or one custom name:
+// One static object at namespace scope registers Op for one opcode, or one custom name. Op is an
+// Operator, or any other ZelkOpBase that has an IsSupported like OpContent's:
 //
 //   const ZelkOpRegistry<Fill> fill(BuiltinOperator::FILL);
 //   const ZelkOpRegistry<Fill> custom_fill("FILL");
@@ -59,10 +61,18 @@ class ZelkOpRegistry {
   }
 
   static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
-    return kKind.IsSupported(info, reason);
+    if constexpr (std::is_base_of_v<Operator, Op>) {
+      return kKind.IsSupported(info, reason);
+    } else {
+      return Op::IsSupported(info, reason);
+    }
   }
   static bool IsActivationSupported(ActivationFunctionType activation) {
-    return kKind.IsActivationSupported(activation);
+    if constexpr (std::is_base_of_v<Operator, Op>) {
+      return kKind.IsActivationSupported(activation);
+    } else {
+      return Op::IsActivationSupported(activation);
+    }
   }
 
   static OperatorHandle ZelkOpCreator(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
@@ -70,7 +80,11 @@ class ZelkOpRegistry {
     ZELK_LOG(DEBUG) << "[OP_INTERFACE][Create OP] opcode=" << info.opcode;
     void* memory = AllocateOperator(allocator, sizeof(Op), info.opcode);
     if (memory == nullptr) return {nullptr, ZelkOpBase::Destroy};
-    return {::new (memory) Op(info, std::move(delegate), kKind), ZelkOpBase::Destroy};
+    if constexpr (std::is_base_of_v<Operator, Op>) {
+      return {::new (memory) Op(info, std::move(delegate), kKind), ZelkOpBase::Destroy};
+    } else {
+      return {::new (memory) Op(info, std::move(delegate)), ZelkOpBase::Destroy};
+    }
   }
 
  private:
@@ -78,8 +92,12 @@ class ZelkOpRegistry {
     return *name == '\0' ? otherwise : name;
   }
 
-  static constexpr OperatorKind kKind{Op::kName, FirstOf(Op::kLogName, Op::kName), Op::IsSupported,
-                                      Op::IsActivationSupported, Op::IsDynamicShapeSupported};
+  static constexpr OperatorKind kKind{Op::kName,
+                                      FirstOf(Op::kLogName, Op::kName),
+                                      Op::IsSupported,
+                                      Op::IsActivationSupported,
+                                      Op::IsDynamicShapeSupported,
+                                      Op::kLogsActivationQuestion};
 };
 
 }  // namespace brivon::zelk::ops

@@ -85,8 +85,10 @@ bool SupportCheck::OperandsAreAddressable() {
 bool SupportCheck::EightBitOperandsAreQuantised() {
   const auto quantised = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
     for (size_t i = 0; i < operands.size(); ++i) {
-      if (!kQuantised8Bit.Has(operands[i].type) || HasQuantisation(operands[i])) continue;
-      return Refuse(side, " ", i, " has no scale or no zero point");
+      if (!kQuantised8Bit.Has(operands[i].type) || !operands[i].quant_params.scale.empty()) {
+        continue;
+      }
+      return Refuse(side, " ", i, " has no scale");
     }
     return true;
   };
@@ -95,7 +97,7 @@ bool SupportCheck::EightBitOperandsAreQuantised() {
 
 bool SupportCheck::NoScaleIsNegative() {
   const auto none_is_negative = [this](const char* side, const std::vector<Tensor_V2_0>& operands) {
-    for (size_t i = 0; i < operands.size(); ++i) {
+    for (size_t i = 0; i < std::min<size_t>(operands.size(), 2); ++i) {
       if (!kQuantised8Bit.Has(operands[i].type)) continue;
       const float scale = FirstScale(operands[i]);
       if (!Require(!(scale < 0), side, " ", i, " scale(", scale, ") is negative")) return false;

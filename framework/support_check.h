@@ -26,7 +26,9 @@ class SupportCheck {
       : is_asked(false), info_(info), reason_(reason) {}
 
   const CallLog log;
-  const bool is_asked;  // by the host, which may get lines that aren't DEBUG, too
+  // By the host, which may get lines that aren't DEBUG, too. It asks about dynamic shapes apart:
+  // some operators refuse them here and serve them all the same.
+  const bool is_asked;
   const ZelkOpInfo_V2_0& info() const { return info_; }
 
   bool InputCount(size_t count);
@@ -46,10 +48,10 @@ class SupportCheck {
   bool SameQuantisation(size_t input, size_t output);
   // All operands together take less than 2^32 bytes.
   bool OperandsAreAddressable();
-  // Every 8-bit operand has a scale and a zero point. Operators that compute with them test this
-  // last, so that a more telling reason comes first.
+  // Every 8-bit operand has a scale; a missing zero point is 0. Operators that compute with them
+  // test this last, so that a more telling reason comes first.
   bool EightBitOperandsAreQuantised();
-  // For kernels that bring two 8-bit inputs to one scale. Other types may have any.
+  // For kernels that bring inputs 0 and 1 to one scale. Other inputs and types may have any.
   bool NoScaleIsNegative();
   // Zero points that kernels take, whole: in a byte of the tensor's type, or the inputs' negated in
   // 32 bits.

@@ -41,15 +41,6 @@ bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo
 
 }  // namespace
 
-bool HaveSizes(const Tile& tile, const std::vector<TileTensorInfo_V2_0>& operands, size_t count) {
-  for (size_t i = 0; i < count; ++i) {
-    const std::vector<uint32_t>& dims = operands[i].shape.dims;
-    if (!dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0) continue;
-    return tile.Refuse("operand ", i, " of the tile job has no size");
-  }
-  return true;
-}
-
 bool RefusePitch(const Tile& tile, const TileTensorInfo_V2_0& operand) {
   return tile.Refuse("no kernel reaches across a pitch of ", operand.pitch.DebugStr(),
                      " in a tile of ", operand.shape.DebugStr());

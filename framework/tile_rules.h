@@ -2,16 +2,12 @@
 #pragma once
 
 #include <cstddef>
-#include <vector>
 
 #include "framework/merged_tile.h"
 #include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 
-// Whether the host knows the size of each operand, up to so many. The frame sees to that, unless
-// kernels read sizes themselves.
-bool HaveSizes(const Tile& tile, const std::vector<TileTensorInfo_V2_0>& operands, size_t count);
 // Answers false: a kernel that isn't told the whole pitch of this operand doesn't reach all of it.
 bool RefusePitch(const Tile& tile, const TileTensorInfo_V2_0& operand);
 // For kernels that know neither tiles nor pitches: whether the job has every tensor of the

@@ -3,18 +3,25 @@
 #include <algorithm>
 #include <vector>
 
+#include "framework/description.h"
+
 namespace brivon::zelk::ops {
 namespace {
 
 // Of a tile. A scalar has one element along one dimension.
 size_t LargestRank(const Tensor_V2_0& tensor) {
-  return std::max<size_t>(tensor.shape.dims.size(), 1);
+  return std::max<size_t>(KnownShape(tensor).dims.size(), 1);
+}
+
+// As a host may write that it leaves a pitch out.
+bool IsZero(const Shape_V2_0& pitch) {
+  return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
 }
 
 bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   const size_t rank = operand.shape.dims.size();
   return rank > 0 && rank <= LargestRank(tensor) && operand.pitch.dims.size() == rank &&
-         operand.offset.offsets.size() == rank;
+         operand.offset.offsets.size() == rank && !IsZero(operand.pitch);
 }
 
 void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
@@ -24,7 +31,9 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
 void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  if (shape.empty() && tensor.shape.dims.empty()) shape = {1};
+  if (shape.empty() && tensor.lifetime == kConstantLifetime) shape = tensor.shape.dims;
+  if (shape.empty() && KnownShape(tensor).dims.empty()) shape = {1};
+  if (IsZero(operand.pitch)) pitch.clear();
   // The pitch may know more dimensions of the tensor. The tile has a single element along them.
   const size_t known_rank = std::min(pitch.size(), LargestRank(tensor));
   if (!shape.empty() && shape.size() < known_rank) {

@@ -55,7 +55,7 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
        "Dim 0 of Output 0(131073) is not between 1 and 131072"},
       {kRelu, {shaped({kDynamicDimension, 1})}, {shaped({131072, 1})}, ""},
       {kRelu, {i8}, {two_scales}, "Input 0 quant parms is not equal to output 0 quant parms"},
-      {kRelu, {bare}, {bare}, "Input 0 has no scale or no zero point"},
+      {kRelu, {bare}, {bare}, "Input 0 has no scale"},
       {kLogistic, {i8}, {i8}, "outputScale is not equal to 1.f/256"},
       {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputZeroPoint is not equal to -128"},
       {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, -128)}, ""},
@@ -65,10 +65,10 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
       {kTanh, {i8}, {output(Type::Int8, 1 / 128.f, 128)}, "outputZeroPoint is not equal to 0"},
       {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 0)}, "outputZeroPoint is not equal to 128"},
       {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 128)}, ""},
-      {kTanh, {bare}, {output(Type::Int8, 1 / 128.f, 0)}, "Input 0 has no scale or no zero point"},
+      {kTanh, {bare}, {output(Type::Int8, 1 / 128.f, 0)}, "Input 0 has no scale"},
       {kTanh, {f32}, {f32}, ""},
       {kHardSwish, {i8}, {two_scales}, ""},
-      {kHardSwish, {i8}, {bare}, "Output 0 has no scale or no zero point"},
+      {kHardSwish, {i8}, {bare}, "Output 0 has no scale"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason) << c.opcode;

@@ -81,8 +81,8 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kAdd, {a, nan}, {a}, add_multiplier},
       {kSub, {nan, a}, {a}, sub_multiplier},
       {kSub, {Int8({8, 3}, 0.0f), Int8({8, 3}, 0.0f)}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
-      {kAdd, {u8, bare}, {u8}, "Input 1 has no scale or no zero point"},
-      {kSub, {a, a}, {scale_only}, "Output 0 has no scale or no zero point"},
+      {kAdd, {u8, bare}, {u8}, "Input 1 has no scale"},
+      {kSub, {a, a}, {scale_only}, ""},
       {kAdd, {a, scales}, {a}, several},
       {kSub, {scales, scales}, {a}, several},
       {kAdd, {scales, scales}, {scales}, ""},
@@ -290,6 +290,31 @@ TEST(AddSubTest, FloatsNeedNoQuantisation) {
   EXPECT_EQ(log.Take(), "");
 }
 
+TEST(AddSubTest, AConstantWithoutASizeIsWhole) {
+  ZelkOpInfo_V2_0 info = Binary(kAdd, Type::Float32, {4, 8}, {8}, {4, 8});
+  const std::vector<float> row(8);
+  info.inputs[1] = MakeConstant(Type::Float32, {8}, row);
+  Host host;
+  host.Create(info);
+  const Operand whole{kL1, {4, 8}};
+  EXPECT_EQ(host.Generate({{whole, {kL1, {}}}, {whole}}),
+            host.Generate({{whole, {kL1, {8}}}, {whole}}));
+}
+
+TEST(AddSubTest, AnInputThatRepeatsMayTellTheOutputsPosition) {
+  const ZelkOpInfo_V2_0 info = Binary(kAdd, Type::Float32, {4, 8}, {1, 8}, {4, 8});
+  for (const uint32_t rows : {1, 2}) {
+    const Operand part{kL1, {rows, 8}, {4, 8}, {2, 0}};
+    std::string launches[2];
+    for (const uint32_t row : {0, 2}) {
+      Host host;
+      host.Create(info);
+      launches[row / 2] = host.Generate({{part, {kL1, {1, 8}, {1, 8}, {row, 0}}}, {part}});
+    }
+    EXPECT_EQ(launches[0], launches[1]);
+  }
+}
+
 TEST(AddSubTest, ARefusedLaunchIsReported) {
   for (const MemoryType kind : {kL1, kDram}) {
     for (const int status : {-5, 0}) {
@@ -337,7 +362,7 @@ TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
             "refused");
   EXPECT_EQ(log.Take(),
             "ERROR: [Halide] Add: no kernel serves the operator: "
-            "Input 1 has no scale or no zero point\n");
+            "Input 1 has no scale\n");
 }
 
 TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {

@@ -70,7 +70,7 @@ TEST(BatchMatMulTest, ReasonsForRefusal) {
        false},
       {{x, Int8Tensor({6, 5})}, {output}, "", false, true},
       {{Int8Tensor({kDynamicDimension, 5}), y}, {Int8Tensor({kDynamicDimension, 6})}, ""},
-      {{x, y}, {without_scale}, "Output 0 has no scale or no zero point"},
+      {{x, y}, {without_scale}, "Output 0 has no scale"},
       {{x, per_channel}, {output}, "Not support per channel quant"},
       {{x, flagged}, {output}, "Not support per channel quant"},
       {{x, y}, {scale_0}, "Output 0 scale is 0"},

@@ -47,6 +47,7 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
   const Tensor_V2_0 one = Int8({2, 3}, 1), zero = Int8({2, 3}, 0);
   const Tensor_V2_0 bare = MakeTensor(Type::Int8, {3});
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
+  const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
   Check({
       {kMaximum, {a, a}, {a}, ""},
       {kMinimum, {u8, u8}, {u8}, ""},
@@ -57,16 +58,15 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
       {kMaximum, {one, one}, {Int8({2, 3}, 0x1p-18f)}, ""},
       {kMaximum, {one, one}, {Int8({2, 3}, 0x1p-19f)}, kMultiplier},
       {kMinimum, {zero, zero}, {a}, kMultiplier},
-      {kMinimum, {a, bare}, {a}, "Input 1 has no scale or no zero point"},
-      {kMaximum,
-       {a, Int8({3})},
-       {MakeTensor(Type::Int8, {2, 3})},
-       "Output 0 has no scale or no zero point"},
+      {kMinimum, {a, bare}, {a}, "Input 1 has no scale"},
+      {kMaximum, {a, Int8({3})}, {MakeTensor(Type::Int8, {2, 3})}, "Output 0 has no scale"},
       {kMinimum,
        {a, a},
        {MakeTensor(Type::Int8, {2, 3}, 0.5f, 300)},
        "Output 0 zero point(300) is not between -128 and 127"},
+      {kMaximum, {plain, plain}, {plain}, ""},
       {kMaximum, {a, several}, {a}, kSeveral},
+      {kMaximum, {a, alike}, {a}, ""},
       {kMinimum, {several, several}, {several}, ""},
       // Inputs of one shape may differ in rank.
       {kMaximum, {Int8({3}), Int8({1, 3})}, {Int8({1, 3})}, ""},
@@ -125,6 +125,7 @@ TEST(BinarySupportTest, Comparisons) {
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {2, 3}, 0.5f, 0);
   const Tensor_V2_0 i32 = MakeTensor(Type::Int32, {2, 3}), zero = Int8({2, 3}, 0);
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
+  const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
   for (const int opcode : {kEqual, kNotEqual, kGreaterEqual, kLessEqual}) {
     Check({
         {opcode, {a, a}, {result}, ""},
@@ -145,10 +146,7 @@ TEST(BinarySupportTest, Comparisons) {
          {Int8({1, 2, 3}), a},
          {Bool({1, 2, 3})},
          "Input shape1(2x3) is not equal to output shape0(1x2x3)"},
-        {opcode,
-         {a, MakeTensor(Type::Int8, {3})},
-         {result},
-         "Input 1 has no scale or no zero point"},
+        {opcode, {a, MakeTensor(Type::Int8, {3})}, {result}, "Input 1 has no scale"},
         {opcode, {zero, zero}, {result}, "Input scales can't be brought together"},
         {opcode,
          {a, MakeTensor(Type::Int8, {2, 3}, 0.5f, std::numeric_limits<int32_t>::min())},
@@ -156,7 +154,9 @@ TEST(BinarySupportTest, Comparisons) {
          "Input 1 zero point(-2147483648) is not between -2147483647 and 2147483647"},
         {opcode, {zero, a}, {result}, ""},
         {opcode, {a, Int8({2, 3}, -1)}, {result}, "Input 1 scale(-1) is negative"},
+        {opcode, {plain, plain}, {result}, ""},
         {opcode, {several, a}, {result}, kSeveral},
+        {opcode, {alike, a}, {result}, ""},
         {opcode, {several, several}, {result}, ""},
         {opcode, {a, Int8({1, 3})}, {Bool({7, 7})}, kOutput},
         {opcode, {a, Int8({1, 4})}, {result}, kInputs},

@@ -203,13 +203,14 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
     Tile tile;
     const char* error;
   } cases[] = {
-      {{{images, boxes, indices}, {{kDram, {3, 65536, 1, 1}}}}, "takes 65536 for crop_height"},
+      {{{images, boxes, indices}, {{kDram, {3, 65536, 9, 3}}}}, "takes 65536 for crop_height"},
       {{{images, {kDram, {65536, 4}}, {kDram, {65536}}}, {{kDram, {65536, 7, 9, 3}}}},
        "takes 65536 for roi_num"},
       {{{images, boxes, indices}, {{kDram, {2, 7, 9, 3}}}}, "writes past an output of 2x7x9x3"},
-      {{{images, {kDram, {2, 4}}, indices}, {crops}},
-       "reads past images of 2x30x40x3 or boxes of 2x4"},
-      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 4}}}}, "reads past images of 2x30x40x3"},
+      {{{images, {kDram, {2, 4}}, indices}, {crops}}, "reads past boxes of 2x4"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 4}}}}, "makes crops of 3x7x9x4 from images"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 2}}}}, "makes crops of 3x7x9x2 from images"},
+      {{{images, boxes, indices}, {{kDram, {3, 4, 9, 3}}}}, "makes crops of 3x4x9x3 from images"},
       {{{{kDram, {2, 30, 40, 3}, {2, 30, 40, 4}}, boxes, indices}, {crops}},
        "across a pitch of 2x30x40x4"},
       {{{images, boxes, indices}, {{kDram, {3, 7, 9, 3}, {3, 7, 10, 3}}}},

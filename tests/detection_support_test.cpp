@@ -70,8 +70,7 @@ TEST(DetectionPostprocessTest, ReasonsForRefusal) {
        [](Info& i, Own&) { i.outputs[3].shape.dims[0] = 2; }},
       {"Output Bbox C is less than 4", [](Info& i, Own&) { i.outputs[1].shape.dims[2] = 3; }},
       {"", [](Info& i, Own&) { i.outputs[1].shape.dims[2] = 7; }},
-      {"Input 2 has no scale or no zero point",
-       [](Info& i, Own&) { i.inputs[2].quant_params.scale.clear(); }},
+      {"Input 2 has no scale", [](Info& i, Own&) { i.inputs[2].quant_params.scale.clear(); }},
   };
   for (const auto& c : cases) {
     Own options = UsualOptions();

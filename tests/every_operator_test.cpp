@@ -13,6 +13,7 @@
 #include "platform/device_runtime.h"
 #include "tests/kept_log.h"
 #include "tests/operator_examples.h"
+#include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -70,7 +71,7 @@ Trial Try(const std::function<Outcome()>& trial) {
 }
 
 class EveryOperatorTest : public testing::TestWithParam<OperatorExample> {
- protected:
+ public:
   // Everything a host does before a tile.
   static void Plan(Host& host, const OperatorExample& example) {
     EXPECT_EQ(Host::Refusal(example.info), "");
@@ -92,9 +93,12 @@ class EveryOperatorTest : public testing::TestWithParam<OperatorExample> {
   }
 
   static std::string Launches(const OperatorExample& example) {
+    return Launches(example, example.tile);
+  }
+  static std::string Launches(const OperatorExample& example, const Tile& tile) {
     Host host;
     Plan(host, example);
-    return host.Generate(example.tile);
+    return host.Generate(tile);
   }
 };
 
@@ -156,6 +160,57 @@ TEST_P(EveryOperatorTest, SaysWhenATileLacksOperands) {
       EXPECT_NE(trial.output.find("ERROR: "), std::string::npos) << kept << ": " << trial.output;
     }
   }
+}
+
+TEST(OperatorExamplesTest, NeedOnlyTheSizesThatAreRead) {
+  std::string spared;
+  for (const OperatorExample& example : OperatorExamples()) {
+    KeptLog log(5);
+    const std::string whole = EveryOperatorTest::Launches(example);
+    for (size_t i = 0; i < example.info.inputs.size() && i < example.tile.inputs.size(); ++i) {
+      Tile tile = example.tile;
+      tile.inputs[i].shape.clear();
+      const bool is_same = EveryOperatorTest::Launches(example, tile) == whole;
+      if (is_same) spared += example.name + std::to_string(i) + " ";
+    }
+  }
+  EXPECT_EQ(spared,
+            "Pow1 TopK1 LayerNorm1 LayerNorm2 LayerNorm3 CropAndResize1 Fill0 Fill1 Slice4D1 "
+            "Slice4D2 StridedSlice1 StridedSlice2 ");
+}
+
+TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
+  TileInfo_V2_0 planned;
+  planned.type = kWindowTiles;
+  planned.tile_axis = 9;
+  std::string types, axes;
+  for (const OperatorExample& example : OperatorExamples()) {
+    Host host;
+    host.Create(example.info);
+    flatbuf::ZelkOpSerializer serializer;
+    OpApiV2_setTileInfo(host.context(), 0, serializer.SerializeTileInfo(planned));
+    const TileInfo_V2_0 proposed = host.GetTileInfo();
+    if (proposed.type == planned.type) types += example.name + " ";
+    if (proposed.tile_axis == planned.tile_axis) axes += example.name + " ";
+  }
+  EXPECT_EQ(types, "AveragePool2D MaxPool2D ArgMax ArgMin LSTM Slice4D StridedSlice ");
+  EXPECT_EQ(axes,
+            "Activation Pow PRelu SquaredDifference ReduceMath ArgMax ArgMin TopK "
+            "DetectionPostprocess CropAndResize BatchMatMul LSTM Fill Gather GatherElement "
+            "Concatenation Split Reshape Slice4D StridedSlice ");
+}
+
+TEST(OperatorExamplesTest, SomeTellOfTheQuestionForAnActivation) {
+  std::string telling;
+  for (const OperatorExample& example : OperatorExamples()) {
+    KeptLog log(1);
+    IsActivationSupported(example.info, ActivationFunctionType::RELU);
+    if (!log.Take().empty()) telling += example.name + " ";
+  }
+  EXPECT_EQ(telling,
+            "Add CEIL Div Equal Floor Greater GreaterEqual Less LessEqual LogicalAnd LogicalNot "
+            "LogicalOr Minimum NnLog NotEqual ROUND Sub AveragePool2D MaxPool2D L2Normalization "
+            "Gather GatherBytes GatherElement ");
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamples()),

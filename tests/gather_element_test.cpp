@@ -183,12 +183,12 @@ TEST(GatherElementTest, OtherPlacementsRunTheEmptyKernel) {
   const struct {
     MemoryType data, output;
     bool is_served;
-  } cases[] = {{kDram, kDram, true}, {kL2, kDram, false}, {kDram, kL2, false},
+  } cases[] = {{kDram, kDram, true}, {kL2, kDram, true},  {kL2, kL2, true},
                {kL1, kL1, false},    {kDram, kL1, false}, {kNoMemory, kNoMemory, false}};
-  Host host;
-  host.Create(info);
-  host.RequestInternalMemory({});
   for (const auto& c : cases) {
+    Host host;
+    host.Create(info);
+    host.RequestInternalMemory({});
     Tile tile = WholeTile(info);
     tile.inputs[0].kind = c.data;
     tile.outputs[0].kind = c.output;

@@ -241,15 +241,17 @@ TEST(GatherTest, DynamicKernelsReadExtentsWhenTheyRun) {
   host.RequestInternalMemory({{{{9, 5, 2}}}, {{{7}}}});
   TileJob_V2_0 job = host.MakeJob(
       {{{kDram, {9, 5, 2}}, {kDram, {7}}, {kDram, {1}}}, {{kDram, {7, 5, 2}}, {kDram, {3}}}});
-  job.inputs[1].shape.dims = job.outputs[0].shape.dims = {kDynamicDimension};
-  job.outputs[0].shape.dims = {kDynamicDimension, 5, 2};
+  job.inputs[1].shape.dims = {kDynamicDimension};
   job.inputs[1].shapeinfo_memhdl = job.inputs[2].memhdl;
   job.outputs[0].shapeinfo_memhdl = job.outputs[1].memhdl;
-  EXPECT_EQ(host.Generate(job),
-            "launch gather_int32_dram_dram_l1_dram_bin:wrapper_gather 64/64 \"_L3_Q0\" after 0\n"
-            "  buffer in0+0, buffer in1+0, buffer out0+0, buffer local_mem_pool+0, u32 28, "
-            "u32 1, u32 9, u32 5, u32 2, u8 3, u8 4, u8 4, u8 0, u8 0, "
-            "buffer in2+0, buffer out1+0, u8 1, u8 3, u8 1\n");
+  for (const Dims& output : {Dims{}, Dims{kDynamicDimension, 5, 2}}) {
+    job.outputs[0].shape.dims = output;
+    EXPECT_EQ(host.Generate(job),
+              "launch gather_int32_dram_dram_l1_dram_bin:wrapper_gather 64/64 \"_L3_Q0\" after 0\n"
+              "  buffer in0+0, buffer in1+0, buffer out0+0, buffer local_mem_pool+0, u32 28, "
+              "u32 1, u32 9, u32 5, u32 2, u8 3, u8 4, u8 4, u8 0, u8 0, "
+              "buffer in2+0, buffer out1+0, u8 1, u8 3, u8 1\n");
+  }
   EXPECT_DEATH(
       {
         zelk_platform::RefuseNext("clSetKernelArg", -50, 16);

@@ -174,9 +174,8 @@ TEST_P(HandWrittenOperatorsTest, BytesWithoutQuantisationAreRefused) {
     return;
   }
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL1), bare), "refused");
-  EXPECT_EQ(log.Take(),
-            std::string("ERROR: [VLX NN] ") + GetParam().name +
-                ": no kernel serves the operator: Input 0 has no scale or no zero point\n");
+  EXPECT_EQ(log.Take(), std::string("ERROR: [VLX NN] ") + GetParam().name +
+                            ": no kernel serves the operator: Input 0 has no scale\n");
 }
 
 TEST_P(HandWrittenOperatorsTest, ATileWithoutASizeIsRefused) {

@@ -100,6 +100,15 @@ std::string Host::Refusal(const ZelkOpInfo_V2_0& info) {
 }
 
 uint32_t Host::Create(const ZelkOpInfo_V2_0& info) {
+  ZelkOpInfo_V2_0 given = info;
+  std::string text = info.custom_option_size == 0 ? "" : info.custom_option;
+  if (info.custom_option != nullptr) given.custom_option = text.c_str();
+  std::deque<std::string> constants;
+  for (Tensor_V2_0& input : given.inputs) {
+    if (input.data == nullptr) continue;
+    input.data =
+        constants.emplace_back(static_cast<const char*>(input.data), input.data_size).data();
+  }
   MemDelegateHandle delegate(new MemDelegate{gives_memory ? this : nullptr, kLayer, {}},
                              [](MemDelegate* d) { delete d; });
   OperatorAllocator allocator = [this](unsigned long size) -> void* {
@@ -108,9 +117,11 @@ uint32_t Host::Create(const ZelkOpInfo_V2_0& info) {
   };
   const uint32_t id = operator_count_++;
   EXPECT_TRUE(OpApiV2_createZelkOp(static_cast<uint32_t>(info.opcode), info.custom_opname.c_str(),
-                                   serializer_.SerializeZelkOpInfo(info), &delegate, &context_, id,
+                                   serializer_.SerializeZelkOpInfo(given), &delegate, &context_, id,
                                    &allocator));
+  std::fill(text.begin(), text.end(), '#');
   EXPECT_TRUE(OpApiV2_initialize(context_, id));
+  for (std::string& constant : constants) std::fill(constant.begin(), constant.end(), '#');
   return id;
 }
 

@@ -27,7 +27,6 @@ Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims);
 Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
                        int32_t zero_point);
 
-// Constant data has to outlive the operator, as the host's own does.
 template <class T>
 Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
                          const std::vector<T>& values) {
@@ -38,7 +37,7 @@ Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
   return tensor;
 }
 
-// The option object and the custom-option text have to outlive the operator.
+// The option object has to outlive the operator.
 ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
                          std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option = nullptr);
 ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
@@ -77,7 +76,8 @@ class Host : private HostMemoryInterface {
   // "" for a description that an operator supports, otherwise its reason or "no reason".
   static std::string Refusal(const ZelkOpInfo_V2_0& info);
 
-  // Creates and initialises an operator; the ids count from 0.
+  // Creates and initialises an operator; the ids count from 0. The custom-option text is
+  // overwritten in between, constant data afterwards.
   uint32_t Create(const ZelkOpInfo_V2_0& info);
 
   FusionInfo_V2_0 GetFusionInfo(uint32_t op = 0);

@@ -82,8 +82,7 @@ TEST(LstmTest, RulesOfTheSupportCheck) {
        "cellStateOut Dim Size0 is not equal to Input0 batch"},
       {[](auto& info) { info.outputs[1].shape.dims.clear(); },
        "output Dim Size0 is not equal to Input0 batch"},
-      {[](auto& info) { info.inputs[7].quant_params.scale.clear(); },
-       "Input 7 has no scale or no zero point"},
+      {[](auto& info) { info.inputs[7].quant_params.scale.clear(); }, "Input 7 has no scale"},
       {shift_weights(65536), "Input 1 zero point(65536) is not between 0 and 65535"},
       {endless, "[VLX NN] QLSTM::IsSupported: failed to quantize multiplier"},
       // An output only has to have the batches.
@@ -220,6 +219,9 @@ TEST(LstmTest, RefusedCalls) {
   EXPECT_EQ(log.Take(),
             "ERROR: [VLX NN] QLSTM::GenKernels: failed to addNDRangeKernelVLX, err_code=-5\n");
   EXPECT_THAT(host.Generate(tile), HasSubstr("\"QLSTM_L3_Q1\""));
+  zelk_platform::RefuseNext("clSetKernelArg", CL_INVALID_ARG_VALUE);
+  EXPECT_EQ(host.Generate(tile), "refused");
+  EXPECT_THAT(host.Generate(tile), HasSubstr("\"QLSTM_L3_Q2\""));  // the last took no number
 }
 
 TEST(LstmTest, PartsOfTensorsAreRefused) {

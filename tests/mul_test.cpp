@@ -50,7 +50,7 @@ TEST(MulTest, Support) {
            MakeTensor(Type::Float32, {8})),
        identity},
       {Mul(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8})),
-       "Input 0 has no scale or no zero point"},
+       "Input 0 has no scale"},
       {Bytes(Type::Int8, 0.5, -0.5, -0.5), "Input 1 scale(-0.5) is negative"},
       {Mul(bytes, channels, bytes), "Not support per channel quant"},
   };

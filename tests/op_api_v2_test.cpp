@@ -26,13 +26,10 @@ std::function<void()> while_generating;  // what the host does while an operator
 // Shows in its answers what it was given.
 class Echo : public ZelkOpBase {
  public:
-  static constexpr char kName[] = "Echo";
-  static constexpr const char* kLogName = "";
-
-  Echo(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind&)
-      : ZelkOpBase(info, std::move(delegate)) {}
-  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
-    return check.RequireQuietly(false, "twenty characters!!!");
+  using ZelkOpBase::ZelkOpBase;
+  static bool IsSupported(const ZelkOpInfo_V2_0&, std::string& reason) {
+    reason = "twenty characters!!!";
+    return false;
   }
   static bool IsActivationSupported(ActivationFunctionType activation) {
     return activation == ActivationFunctionType::RELU6;

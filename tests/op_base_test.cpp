@@ -18,16 +18,14 @@ int living = 0;
 
 class Probe : public ZelkOpBase {
  public:
-  static constexpr char kName[] = "Probe";
-  static constexpr const char* kLogName = "";
-
-  Probe(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind&)
+  Probe(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate)
       : ZelkOpBase(info, std::move(delegate)) {
     ++living;
   }
   ~Probe() override { --living; }
-  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return check.RequireQuietly(info.inputs.size() == 1, "one input");
+  static bool IsSupported(const ZelkOpInfo_V2_0& info, std::string& reason) {
+    if (info.inputs.size() != 1) reason = "one input";
+    return info.inputs.size() == 1;
   }
   bool GenKernels(const OpenCLInfo_V2_0&, BatchEvents*, BatchEvents*,
                   const TileJob_V2_0&) override {

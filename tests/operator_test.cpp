@@ -61,6 +61,7 @@ TEST(OperatorTest, IsPreparedWhateverTheHostCallsFirst) {
 TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   TileJob_V2_0 job = Job();
+  job.inputs[0].pitch.dims = {0, 0, 0, 0};  // as good as none
   job.outputs[0].pitch.dims = {16};
   job.outputs[0].offset.offsets = {3};
   ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));

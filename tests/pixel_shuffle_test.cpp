@@ -144,7 +144,7 @@ TEST(PixelShuffleTest, EachPlacementHasItsProgram) {
     MemoryType input, output;
     std::string program;
   } placements[] = {
-      {kL1, kL1, "l1"}, {kDram, kDram, "dram"}, {kL1, kDram, "l1_dram"}, {kDram, kL1, "dram_l1"}};
+      {kL1, kL1, "l1"}, {kL2, kDram, "dram"}, {kL1, kDram, "l1_dram"}, {kDram, kL1, "dram_l1"}};
   for (const auto& p : placements) {
     EXPECT_EQ(host.Generate(Tile{{{p.input, deep, {2, 4, 5, 12}, {0, 0, 1, 0}}},
                                  {{p.output, wide}},
@@ -156,7 +156,7 @@ TEST(PixelShuffleTest, EachPlacementHasItsProgram) {
                   "u32 120, u32 36, u32 1, u32 3, u32 2, u32 12, u32 2\n");
   }
   KeptLog log(4);
-  EXPECT_EQ(host.Generate(Tile{{{kDram, deep}}, {{kL2, wide}}}),
+  EXPECT_EQ(host.Generate(Tile{{{kDram, deep}}, {{kNoMemory, wide}}}),
             "launch empty_test_bin:empty 256/64 \"vlxext_pixel_shuffle_L3_Q0\" after 0\n");
   EXPECT_EQ(log.Take(),
             "ERROR: VLXEXT_PIXEL_SHUFFLE::CreateKernelForTarget: "
@@ -240,8 +240,8 @@ TEST(PixelShuffleTest, AnOutputMayHaveTheRowsOfAllImagesAsOne) {
 TEST(PixelShuffleTest, WithoutAProgramThePitchesDontMatter) {
   const Dims deep = {2, 2, 3, 8}, wide = {2, 4, 6, 2};
   Host host;
-  host.Create(DescribeCustom(kShuffle, {MakeTensor(Int16, deep)}, {MakeTensor(Int16, wide)}));
-  EXPECT_THAT(host.Generate(Tile{{{kL2, deep, {2, 2, 3, 9}}}, {{kL1, wide, {2, 5, 6, 2}}}}),
+  host.Create(DescribeCustom(kUnshuffle, {MakeTensor(Int16, wide)}, {MakeTensor(Int16, deep)}));
+  EXPECT_THAT(host.Generate(Tile{{{kDram, wide, {2, 5, 6, 2}}}, {{kL1, deep, {2, 2, 3, 9}}}}),
               HasSubstr("launch empty_test_bin:empty"));
 }
 

@@ -73,20 +73,15 @@ TEST(PowTest, TheLogTellsWhatATileLaunches) {
   Host host;
   host.Create(Describe(kPow, {tensor, MakeTensor(Type::Float32, {1})}, {tensor}));
   const Tile tile{{{kL1, {1, 100}, {2, 100}, {1, 0}}, {kL1, {1}}}, {{kL1, {1, 100}}}, {1}, {2}};
-  const std::string arguments =
-      "DEBUG: [VLX NN] Pow::GenKernels: [1/2]\n"
-      "DEBUG: ::GenKernels: loopCntC = 1\n"
-      "DEBUG: ::GenKernels: remainC = 36\n"
-      "DEBUG: ::GenKernels: inOffset = 100\n"
-      "DEBUG: ::GenKernels: outOffset = 0\n";
+  const std::string position = "DEBUG: [VLX NN] Pow::GenKernels: [1/2]\n";
   KeptLog log(1);
   host.Generate(tile);
-  EXPECT_EQ(log.Take(), arguments +
+  EXPECT_EQ(log.Take(), position +
                             "DEBUG: [VLX NN] Pow::binary build\n"
                             "DEBUG: [VLX NN] l1 & f32\n"
                             "DEBUG: [VLX NN] Pow::new a kernel\n");
   host.Generate(tile);
-  EXPECT_EQ(log.Take(), arguments + "DEBUG: [VLX NN] Pow::kernel with same arg already exist\n");
+  EXPECT_EQ(log.Take(), position + "DEBUG: [VLX NN] Pow::kernel with same arg already exist\n");
 }
 
 TEST(PowTest, ATileMayLeaveOutPitchesAndOffsets) {

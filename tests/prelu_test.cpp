@@ -13,8 +13,9 @@ constexpr int kPRelu = 54;
 TEST(PReluTest, ReasonsOfTheSupportCheck) {
   const auto shaped = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
   const Tensor_V2_0 input = shaped({2, 4, 4, 8}), alpha = shaped({8});
-  Tensor_V2_0 per_channel = input;
+  Tensor_V2_0 per_channel = input, several = alpha;
   per_channel.quant_params.per_channel_quant = true;
+  several.quant_params.scale = {0.5f, 0.25f};
   const char* const broadcast = "[VLX NN] PRelu:: Not support 2/3/4D alpha with boradcast for now.";
   const struct {
     std::vector<Tensor_V2_0> inputs, outputs;
@@ -37,7 +38,8 @@ TEST(PReluTest, ReasonsOfTheSupportCheck) {
       {{input, shaped({4, 8})}, {input}, broadcast},
       {{input, shaped({8, 1})}, {input}, broadcast},
       {{per_channel, alpha}, {input}, "[VLX NN] PRelu:: Not support per-channel quant for now."},
-      {{input, MakeTensor(Type::Int8, {8})}, {input}, "Input 1 has no scale or no zero point"},
+      {{input, MakeTensor(Type::Int8, {8})}, {input}, "Input 1 has no scale"},
+      {{input, several}, {input}, "Not support per channel quant"},
       {{input, alpha}, {input}, ""},
       {{input, shaped({1, 1, 1, 8})}, {input}, ""},
       {{input, shaped({1})}, {input}, ""},

@@ -102,8 +102,9 @@ TEST(QuantizeTest, OneValueOrOneForEachChannel) {
       {16, 4, 8, true, neither},
       {16, 0, 0, false, neither},
       {kDynamicDimension, 16, 16, true, neither},
-      {16, 16, 0, true, "16 zero points and 0 scales don't fit 16 channels"},
-      {16, 4, 16, true, "4 zero points and 16 scales don't fit 16 channels"},
+      {16, 16, 0, true, "The quantised tensor has no scale"},
+      {16, 4, 16, true, ""},
+      {16, 0, 16, false, ""},
   };
   for (const auto& c : cases) {
     Tensor_V2_0 tensor = Integers(Type::Int8, {2, c.channels}, c.zero_points, c.scales);
@@ -181,6 +182,8 @@ TEST(QuantizeTest, ChannelsFindTheirValuesInConstants) {
   EXPECT_EQ(Values<int32_t>(host.constants["i_src_zero_point_vector"]), zero_points);
   EXPECT_EQ(Values<float>(host.constants["f_src_scale_vector"]), std::vector<float>(66, 0.5f));
   EXPECT_EQ(Values<float>(host.constants["f_dst_scale_vector"])[64], 0.5f);
+  host.Create(Dequantize(Integers(Type::Int8, {2, 3}, 0, 3), Type::Float32));
+  EXPECT_EQ(Values<int32_t>(host.constants["i_src_zero_point_vector"]), std::vector<int32_t>(66));
 }
 
 TEST(QuantizeTest, ATileSaysAtWhichElementItsChannelsBegin) {

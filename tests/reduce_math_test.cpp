@@ -64,7 +64,7 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
       {{kMean, UInt8({2, 3, 4}), UInt8({6})}, "Output shape dimension(1) is not supported!"},
       {{kMean, UInt8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
       {{kMean, UInt8({8, 65536}), UInt8({65536}), {0}}, ""},
-      {{kMean, rows, MakeTensor(Type::UInt8, {4})}, "Output 0 has no scale or no zero point"},
+      {{kMean, rows, MakeTensor(Type::UInt8, {4})}, "Output 0 has no scale"},
       {{kMean, rows, UInt8({4}, 0)}, "Output 0 scale is 0"},
       {{kMean, rows, UInt8({4}, 1, -1)}, "Output 0 zero point(-1) is not between 0 and 255"},
       {{kSum, rows, row}, "The multiplier of the sum(1) is not between 0 and 1"},

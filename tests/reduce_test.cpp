@@ -76,7 +76,7 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
       {{kMax, UInt8({2, 4, 8}), row}, "Output shape dimension(1) is not supported!"},
       {{kMax, UInt8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
       {{kMax, UInt8({65536}), UInt8({1})}, "Dim 0 of Input 0(65536) is not between 1 and 65535"},
-      {{kMax, rows, bare}, "Output 0 has no scale or no zero point"},
+      {{kMax, rows, bare}, "Output 0 has no scale"},
       {{kMax, rows, MakeTensor(Type::UInt8, {4}, 0, 0)},
        "Input scale(0.5) can't be brought to output scale(0)"},
   };

@@ -86,6 +86,20 @@ TEST(RoundingTest, DynamicDescriptions) {
   }
 }
 
+TEST(RoundingTest, OutputsOfDynamicDescriptionsMayHaveNoSizeYet) {
+  for (const int opcode : {kRound, kLog}) {
+    for (const Dims& present : {Dims{}, Dims{1, 1}, Dims{1, kDynamicDimension}}) {
+      ZelkOpInfo_V2_0 info = Unary(opcode, Float32, {1, 8});
+      info.outputs[0].original_shape.dims = {1, kDynamicDimension};
+      info.outputs[0].shape.dims = present;
+      Host host;
+      host.Create(info);
+      EXPECT_THAT(host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}}),
+                  StartsWith("launch " + std::string(kRowKernel)));
+    }
+  }
+}
+
 TEST(RoundingTest, Tiling) {
   const struct {
     int opcode;

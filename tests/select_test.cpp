@@ -53,6 +53,7 @@ TEST(SelectTest, Support) {
       {Bytes(0.5, 0.25, 0x1p-20f), multiplier},
       {Bytes(0.5, 0.25, 0), multiplier},
       {Bytes(0.5, -1, 0.5), "Input 1 scale(-1) is negative"},
+      {Select(bytes, bytes, MakeTensor(Type::UInt8, {8}, -1, 3), bytes), ""},
       {Select(bytes, bytes, Bools({8}), two_scales), single_scale},
       {Select(bytes, MakeTensor(Type::UInt8, {8}), Bools({8}), bytes), single_scale},
       {Select(plain_float, plain_float, Bools({8}), MakeTensor(Type::Float32, {8}, 0.5, 0)),

@@ -207,6 +207,21 @@ TEST_F(SoftMaxTest, Transcripts) {
   }
 }
 
+TEST_F(SoftMaxTest, NoRowIsLongerThanItsTensorsOrThanTheMemoryForNumerators) {
+  Host host;
+  host.Create(Describe(UInt8, {12, 300}));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{12, 100}}}}));
+  const struct {
+    Dims rows;
+    bool is_computed;
+  } cases[] = {{{12, 100}, true}, {{12, 300}, false}, {{3600}, false}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(host.Generate({{{kL1, c.rows}}, {{kL1, c.rows}}}) != "refused", c.is_computed);
+  }
+  ASSERT_TRUE(host.RequestInternalMemory({{{{12, 300}}}}));
+  EXPECT_NE(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
+}
+
 TEST_F(SoftMaxTest, EachPlacementFindsItsOwnKernelAgain) {
   Host host;
   host.Create(Describe(Int8, {1, 8}));
@@ -245,7 +260,7 @@ TEST_F(SoftMaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {
   EXPECT_EQ(LastLogLine(), prefix + "setArg(inputMemObj) fail, err: -38");
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 65536}}}, .outputs = {{kL1, {1, 65536}}}}),
             "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "no kernel takes 65536 for channel");
+  EXPECT_EQ(LastLogLine(), prefix + "a row of 65536 is longer than the tensor's of 8");
   TileJob_V2_0 job = host.MakeJob(tile);
   job.inputs[0].shape.dims = job.outputs[0].shape.dims = {65536, 65536, 8};
   EXPECT_EQ(host.Generate(job), "refused");

@@ -16,6 +16,8 @@ TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {1, 8, 8, 16}, 0.5f, 0);
   const Tensor_V2_0 i16 = MakeTensor(Type::Int16, {1, 8, 8, 16}, 0.5f, 0);
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {4});
+  Tensor_V2_0 several = i8;
+  several.quant_params.scale = {0.5f, 0.25f};
   const struct {
     std::vector<Tensor_V2_0> inputs, outputs;
     const char* reason;
@@ -42,7 +44,8 @@ TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
       {{i8, i8},
        {shaped({1, 8, 8, 15})},
        "Input shape0(1x8x8x16) is not equal to output shape0(1x8x8x15)"},
-      {{i8, i8}, {MakeTensor(Type::Int8, {1, 8, 8, 16})}, "Output 0 has no scale or no zero point"},
+      {{i8, i8}, {MakeTensor(Type::Int8, {1, 8, 8, 16})}, "Output 0 has no scale"},
+      {{i8, several}, {i8}, "Not support per channel quant"},
       {{i8, i8}, {i8}, ""},
       {{f16, f16}, {f16}, ""},
   };

@@ -178,6 +178,18 @@ TEST(TopKTest, BytesAreSearched) {
           "128 768 3072 2 5 20 60 2 8 32 96 3}, buffer in1+0\n");
 }
 
+// The host hears that they aren't supported, and may make the operator all the same.
+TEST(TopKTest, BytesOfAnotherScaleAreRequantised) {
+  Host host;
+  host.Create(Ranking(MakeTensor(Int8, {2, 100}, 0.5f, 3), MakeTensor(Int8, {2, 5}, 0.25f, -4)));
+  EXPECT_EQ(host.Generate({{{kL1, {2, 100}}, {kL1, {1}}}, {{kDram, {2, 5}}, {kDram, {2, 5}}}}),
+            "launch top_k_s8_l1_dram_requant_bin:top_k 64/64 \"top_k_L3_Q0\" after 0\n"
+            "  {4294705155 1073741824 5138}, " +
+                Word(2.0f) + ", buffer in0+0, buffer out0+0, buffer out1+0, {" + Pair(100, 2) +
+                Pair(1, 1) + Pair(5, 2) + Pair(1, 1) +
+                "100 200 200 1 5 10 10 1 5 10 10 1}, buffer in1+0\n");
+}
+
 TEST(TopKTest, FloatsAreSortedInTheirPool) {
   Host host;
   host.Create(Ranking(Float16, {3, 70}, {3, 7}));

@@ -23,9 +23,9 @@
 
 extern "C" {
 
-// Takes the delegate and replaces the operator only when one is created. The option object of the
-// description has to outlive the operator, as have its option texts and constant data, and serves
-// no other: its lists are freed with the operator.
+// Takes the delegate and replaces the operator only when one is created. The operator copies the
+// description and its custom-option text. It reads constant data in every Initialize and not later.
+// The option object has to outlive it and serves no other: its lists are freed with the operator.
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
                   const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                   brivon::zelk::ops::MemDelegateHandle* delegate,

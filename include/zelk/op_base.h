@@ -89,7 +89,10 @@ class ZelkOpBase : public ZelkOpAllocator {
   template <class T>
   static bool GetCustomOption(const ZelkOpInfo_V2_0& info, const std::string& key, T& value);
 
+  // With a copy of the custom-option text.
   const ZelkOpInfo_V2_0& GetOpInfo() const { return op_info; }
+  // With the address of the host's own, which may be gone.
+  ZelkOpInfo_V2_0 GetGivenOpInfo() const;
   void SetLayerList(const std::vector<uint32_t>& layers);
 
  protected:
@@ -116,7 +119,7 @@ class ZelkOpBase : public ZelkOpAllocator {
 
  private:
   // Apart, since a host may have no JSON library.
-  const std::unique_ptr<const CustomOptions> parsed_options_;
+  const std::unique_ptr<const CustomOptions> kept_options_;
 
  protected:
   const CustomOptions& custom_options;  // null unless a custom operator came with options

@@ -172,11 +172,9 @@ class Activation : public Operator {
       .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
       .refused_value = "FATAL: <name>::<group> fail, err: "};
 
-  void Prepare() override {
-    fusion_info.type = FusionTypeByRow(op_info);
-    quantisation_ = QuantisationArguments(op_info);
-  }
+  void Prepare() override { quantisation_ = QuantisationArguments(op_info); }
 
+  void ProposeFusion() override { fusion_info.type = FusionTypeByRow(op_info); }
   void ProposeTiles() override { ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, 2, 128)}); }
 
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {

@@ -119,6 +119,7 @@ class Fill : public Operator {
 
  private:
   static constexpr KernelWords kWords{
+      .argument = nullptr,  // Generate shows them
       .created = "<name>::CreateKernelWithCLBinary: <program>_bin",
       .launched = "<name>::set Kernel Arg done.",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
@@ -126,7 +127,7 @@ class Fill : public Operator {
       .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) failed, err: ",
       .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
 
-  void Prepare() override {
+  void ProposeFusion() override {
     fusion_info.type = kNoFusion;
     fusion_info.io_to_l1 = false;
   }
@@ -148,6 +149,8 @@ class Fill : public Operator {
     options += std::string(" -DDST_SPACE=") + AddressSpace(output.kind());
     return options + " -DDMA_SPACE=__fast_global";
   }
+
+  bool ReadsSize(bool of_input, size_t) const override { return !of_input; }
 
   bool Generate(const Tile& tile) override {
     const Shape_V2_0& filled = tile.job.outputs[0].shape;

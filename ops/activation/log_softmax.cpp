@@ -23,7 +23,6 @@ class LogSoftmax : public SoftmaxOperator {
       "<name>NDrange enqueue LogSoftmax success");
 
   void Prepare() override {
-    fusion_info.type = kNoFusion;
     if (op_info.opcode != kCustomOpcode) beta_ = OptionsOf<LogSoftmaxOptions>(op_info)->mBeta;
   }
 

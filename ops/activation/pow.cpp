@@ -22,12 +22,13 @@ class Pow : public Operator {
 
  private:
   static constexpr KernelWords kWords{
+      .argument = nullptr,
       .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::new a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_buffer = "FATAL: [VLX NN] setArg(<argument>) fail, err: ",
       .refused_value = "FATAL: [VLX NN] setArg (3 - 8) fail, err: "};
 
-  void Prepare() override { fusion_info.type = FusionTypeByRow(op_info); }
+  void ProposeFusion() override { fusion_info.type = FusionTypeByRow(op_info); }
 
   void ProposeTiles() override {
     ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, 1, 64), op_info.inputs[1].shape});
@@ -36,6 +37,8 @@ class Pow : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     return FirstTile(inputs);
   }
+
+  bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
 
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);

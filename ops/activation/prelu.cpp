@@ -8,6 +8,7 @@
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/activation/elementwise_tile.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
@@ -91,7 +92,8 @@ class PRelu : public Operator {
                                 ":: Not support per-channel quant for now.") &&
            check.EightBitOperandsAreQuantised() && check.InputZeroPointFits<int16_t>(0) &&
            check.InputZeroPointFits<int16_t>(1) && check.OutputZeroPointFits<int16_t>(0) &&
-           check.OutputScaleIsNotZero(0) && check.NoScaleIsNegative();
+           check.OutputScaleIsNotZero(0) && check.NoScaleIsNegative() &&
+           BinarySupportCheck(check).SingleQuantisationOfFactors();
   }
 
  private:
@@ -104,7 +106,6 @@ class PRelu : public Operator {
       .refused_value = "FATAL: <name>::GenKernels: setArg(<group>) fail, err: "};
 
   void Prepare() override {
-    fusion_info.type = kTileFusion;
     const Tensor_V2_0 &input = op_info.inputs[0], &alpha = op_info.inputs[1];
     const double scale = double{FirstScale(input)} / double{FirstScale(op_info.outputs[0])};
     positive_ = Multiplier(scale);
@@ -116,6 +117,7 @@ class PRelu : public Operator {
          {"mBroadCastMode=", broadcast_mode_}});
   }
 
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
   void ProposeTiles() override {
     ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, 2, 64), op_info.inputs[1].shape});
   }
@@ -165,6 +167,10 @@ class PRelu : public Operator {
     options += TypeFlag(type);
     if (is_leaky_) options += " -DIsLeakyRELU";
     return options += " -cl-restrict-access";
+  }
+
+  bool ReadsSize(bool of_input, size_t i) const override {
+    return !of_input || i == 0 || !is_leaky_;
   }
 
   bool Generate(const Tile& tile) override {

@@ -15,8 +15,7 @@ bool FitsOutputQuantisation(SupportCheck& check, const Tensor_V2_0& output, cons
   if (!kQuantised8Bit.Has(output.type)) return true;
   const bool is_signed = output.type == TensorDataType::Int8;
   const int32_t lowest = is_signed ? -128 : 0;
-  return check.RequireQuietly(HasQuantisation(output) && FirstScale(output) == 1.0f / 256 &&
-                                  FirstZeroPoint(output) == lowest,
+  return check.RequireQuietly(FirstScale(output) == 1.0f / 256 && FirstZeroPoint(output) == lowest,
                               name, "::IsSupported: data type of tensor is ",
                               is_signed ? "int8" : "uint8",
                               ", the zero point of output should be as ", lowest,
@@ -50,10 +49,7 @@ class SoftMax : public SoftmaxOperator {
       SoftmaxWords("<name>::GenKernels: Create a new kernel with binary header(<variant>)",
                    "<name>::GenKernels addNDRangeKernelVLX Done\nNDrange enqueue softmax success");
 
-  void Prepare() override {
-    fusion_info.type = kNoFusion;
-    beta_ = OptionsOf<SoftmaxOptions>(op_info)->mBeta;
-  }
+  void Prepare() override { beta_ = OptionsOf<SoftmaxOptions>(op_info)->mBeta; }
 
   // The kernels keep the numerators of one row, four bytes each, in blocks of 128.
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
@@ -62,16 +58,21 @@ class SoftMax : public SoftmaxOperator {
                       << "::RequestInternalMemory(), wrong rank or axis, (rank + axis) < 0";
       return false;
     }
-    const int64_t length = inputs[0].dims.back();
-    return Reserve(numerator_handle_, "request_numerator_buffer", 512 * ((length - 1) / 128 + 1));
+    const int64_t blocks = (int64_t{inputs[0].dims.back()} - 1) / 128 + 1;
+    numerator_count_ = 128 * blocks;
+    return Reserve(numerator_handle_, "request_numerator_buffer", 4 * numerator_count_);
   }
 
   bool Generate(const Tile& tile) override {
     const std::optional<Rows> rows = MapRows(tile);
     if (!rows) return false;
+    const bool is_quantised = kQuantised8Bit.Has(op_info.inputs[0].type);
+    if (is_quantised && rows->length > numerator_count_) {
+      return tile.Refuse("the memory for numerators doesn't hold a row of ", rows->length);
+    }
     const MappedMemory numerator = tile.Map(numerator_handle_);
     LogValues(tile, *rows, numerator);
-    if (!kQuantised8Bit.Has(op_info.inputs[0].type)) {
+    if (!is_quantised) {
       return LaunchRows(tile, *rows, "softmax_fp", RealArguments(*rows), kWords);
     }
     return LaunchRows(tile, *rows, "softmax_asym8",
@@ -105,6 +106,7 @@ class SoftMax : public SoftmaxOperator {
   }
 
   uint64_t numerator_handle_ = kNoMemoryHandle;
+  uint64_t numerator_count_ = 0;  // that it holds
 };
 
 static const ZelkOpRegistry<SoftMax> registry(BuiltinOperator::SOFTMAX);

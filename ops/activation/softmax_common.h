@@ -56,7 +56,8 @@ class SoftmaxOperator : public Operator {
 };
 
 constexpr KernelWords SoftmaxWords(const char* created, const char* launched) {
-  return {.created = created,
+  return {.argument = nullptr,  // Generate shows them
+          .created = created,
           .bound =
               "<name>::set_arg: arg_index=<index> err=<status>\n"
               "<name>::SetArg <index>\n <outcome>\t\narg name:<argument>",

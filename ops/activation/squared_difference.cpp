@@ -7,6 +7,7 @@
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 #include "ops/activation/elementwise_tile.h"
+#include "ops/template/binary_support_check.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
@@ -106,21 +107,23 @@ class SquaredDifference : public Operator {
            check.SameShape(0, 0) &&
            check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
                          1, " data type") &&
-           check.EightBitOperandsAreQuantised() && FitsQuantisation(check, info);
+           check.EightBitOperandsAreQuantised() && FitsQuantisation(check, info) &&
+           BinarySupportCheck(check).SingleQuantisationOfFactors();
   }
 
  private:
-  static constexpr KernelWords kWords{.created = "<name>::binary build\n<name>::new a kernel",
+  static constexpr KernelWords kWords{.argument = nullptr,
+                                      .created = "<name>::binary build\n<name>::new a kernel",
                                       .reused = "<name>::kernel with same arg already exist",
                                       .no_program = "<name>::run empty kernel!"};
 
   void Prepare() override {
-    fusion_info.type = FusionTypeByRow(op_info);
     if (kQuantised8Bit.Has(op_info.inputs[0].type)) {
       quant_params_ = Quantise(op_info.inputs[0], op_info.inputs[1], op_info.outputs[0]);
     }
   }
 
+  void ProposeFusion() override { fusion_info.type = FusionTypeByRow(op_info); }
   void ProposeTiles() override {
     const Shape_V2_0 tile = BasicTile(op_info.inputs[0].shape, 1, 64);
     ProposeBasicTiles({tile, tile});

@@ -14,7 +14,8 @@ inline bool HasExtremum(const SupportCheck& rules) {
   BinarySupportCheck check(rules);
   return check.OperandCounts() && check.Ranks() && check.Types(kQuantised8Bit, kQuantised8Bit) &&
          check.OneType() && check.Dimensions() &&
-         check.StrictMultipliers("_real_output_multiplier  must be > 0.0 and < 1.0") &&
+         (check.IsWithoutQuantisation() ||
+          check.StrictMultipliers("_real_output_multiplier  must be > 0.0 and < 1.0")) &&
          check.SingleQuantisation() && check.ShapesMeet();
 }
 

@@ -39,6 +39,7 @@ class Maximum : public BinaryOperator {
  public:
   using BinaryOperator::BinaryOperator;
   static constexpr char kName[] = "[Halide] Maximum";
+  static constexpr bool kLogsActivationQuestion = false;
 
   static bool IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0&) {
     return HasExtremum(rules);

@@ -40,8 +40,9 @@ inline bool CanCompare(const SupportCheck& rules,
   return check.OperandCounts() && check.Ranks() &&
          check.Types(kComparedTypes, TypeSet(TensorDataType::Bool)) &&
          check.RequireQuietly(inputs[0].type == inputs[1].type, mixed_types) &&
-         check.Dimensions() && check.Shapes() && check.InputScales() &&
-         check.SingleQuantisation() && check.ShapesMeet();
+         check.Dimensions() && check.Shapes() &&
+         (check.IsWithoutQuantisation() || check.InputScales()) && check.SingleQuantisation() &&
+         check.ShapesMeet();
 }
 
 }  // namespace brivon::zelk::ops

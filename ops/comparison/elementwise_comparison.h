@@ -8,6 +8,7 @@ namespace brivon::zelk::ops {
 class Comparison : public ElementwiseTemplate {
  public:
   using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr bool kLogsActivationQuestion = true;
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
  private:

@@ -21,13 +21,11 @@ bool CheckQuantisation(const Tensor_V2_0& tensor, SupportCheck& check) {
   const QuantParams_V2_0& quantisation = tensor.quant_params;
   if (!quantisation.per_channel_quant && HasSharedValues(quantisation)) return true;
   const size_t channels = tensor.shape.dims.back();
-  const size_t zero_points = quantisation.zero_point.size(), scales = quantisation.scale.size();
-  const auto fits = [channels](size_t count) { return count == 1 || count == channels; };
-  return check.RequireQuietly(zero_points == channels || scales == channels,
-                              "size of zero points and scales in Per-channel dequantization"
-                              "must be same size as lenth of channel") &&
-         check.Require(fits(zero_points) && fits(scales), zero_points, " zero points and ", scales,
-                       " scales don't fit ", channels, " channels");
+  return check.RequireQuietly(
+             quantisation.zero_point.size() == channels || quantisation.scale.size() == channels,
+             "size of zero points and scales in Per-channel dequantization"
+             "must be same size as lenth of channel") &&
+         check.Require(!quantisation.scale.empty(), "The quantised tensor has no scale");
 }
 
 }  // namespace
@@ -51,7 +49,8 @@ bool QuantisedConversion::is_per_channel() const {
 void QuantisedConversion::CustomInitialize() {
   if (!is_per_channel()) return;
   log("<opname>::CustomInitialize: ", {{"", op_info}});
-  const QuantParams_V2_0& quantisation = QuantisedTensor(op_info).quant_params;
+  QuantParams_V2_0 quantisation = QuantisedTensor(op_info).quant_params;
+  if (quantisation.zero_point.empty()) quantisation.zero_point = {0};
   // A kernel reads 64 neighbouring channels at once, and goes on with the first after the last.
   const size_t count = std::max(quantisation.zero_point.size(), quantisation.scale.size()) + 63;
   const auto add_repeated = [&](const char* name, const auto& values) {

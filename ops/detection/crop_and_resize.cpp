@@ -66,17 +66,21 @@ class CropAndResize : public Operator {
 
   // Only the option text names the method, whichever registration it came through.
   void Prepare() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
     int method = 0;
     if (GetCustOpt(ParseCustomOptions(op_info), "method", method)) method_ = method;
   }
 
+  void ProposeFusion() override {
+    fusion_info.type = kNoFusion;
+    fusion_info.io_to_l1 = false;
+  }
   void ProposeTiles() override { tile_info.type = kPlainTiles; }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     return Reserve(memory_pool_, "Loacl_memory_pool", kMemoryPoolSize);
   }
+
+  bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i != 1; }
 
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &images = tile.job.inputs[0], &boxes = tile.job.inputs[1];
@@ -91,9 +95,16 @@ class CropAndResize : public Operator {
     if (crop[0] < box_count) {
       return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
     }
-    if (image[3] < crop[3] || ElementCount(boxes.shape) < uint64_t{4} * box_count) {
-      return tile.Refuse("the kernel reads past images of ", images.shape.DebugStr(),
-                         " or boxes of ", boxes.shape.DebugStr());
+    if (!boxes.shape.dims.empty() && ElementCount(boxes.shape) < uint64_t{4} * box_count) {
+      return tile.Refuse("the kernel reads past boxes of ", boxes.shape.DebugStr());
+    }
+    const std::vector<uint32_t>& whole = op_info.outputs[0].shape.dims;
+    const auto is_cut = [&](size_t d) {
+      return whole[d] != kDynamicDimension && crop[d] < whole[d];
+    };
+    if (image[3] != crop[3] || is_cut(1) || is_cut(2)) {  // a kernel fits whole boxes into its tile
+      return tile.Refuse("no kernel makes crops of ", crops.shape.DebugStr(), " from images of ",
+                         images.shape.DebugStr());
     }
     if (!IsReserved(memory_pool_)) return false;
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),

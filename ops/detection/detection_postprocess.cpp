@@ -88,6 +88,10 @@ class DetectionPostprocess : public Operator {
 
  private:
   void Prepare() override;
+  void ProposeFusion() override {
+    fusion_info.type = kNoFusion;
+    fusion_info.io_to_l1 = false;
+  }
   void ProposeTiles() override { tile_info.type = kPlainTiles; }
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override;
   const char* PositionText() const override {
@@ -102,8 +106,6 @@ class DetectionPostprocess : public Operator {
 };
 
 void DetectionPostprocess::Prepare() {
-  fusion_info.type = kNoFusion;
-  fusion_info.io_to_l1 = false;
   std::string reason;  // there is none against a description that was admitted
   SupportCheck check(op_info, reason);
   values_ = MakeValues(op_info, *ReadOptions(check));

@@ -41,7 +41,7 @@ Gather::Gather(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const Op
 }
 
 bool Gather::IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  if (!info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
+  if (check.is_asked && !info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
     ZELK_LOG(ERROR) << "Gather input0 should not be dynamic";
     return false;  // without a reason
   }
@@ -77,11 +77,12 @@ bool Gather::IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 
 void Gather::Prepare() {
   axis_ = *AxisOf(op_info);
+  if (axis_ == 0) log({{"b_use_glsu:", !IsRow(op_info.inputs[0])}});
+}
+
+void Gather::ProposeFusion() {
   fusion_info.type = axis_ == 0 ? kNoFusion : kTileFusion;
-  if (axis_ != 0) return;
-  fusion_info.io_to_l1 = false;
-  kernels_read_sizes = IsDynamic(op_info);
-  log({{"b_use_glsu:", !IsRow(op_info.inputs[0])}});
+  if (axis_ == 0) fusion_info.io_to_l1 = false;
 }
 
 void Gather::ProposeTiles() {
@@ -120,7 +121,8 @@ std::vector<ShapeOffset> Gather::OutputTiles(const std::vector<ShapeOffset>& inp
   output.second.offsets.resize(rank);
   indices.second.offsets.resize(indices.first.dims.size());
   // A single index may take the axis away.
-  if (indices.first.dims.size() == 1 && op_info.outputs[0].shape.dims.size() != rank) indices = {};
+  const size_t output_rank = KnownShape(op_info.outputs[0]).dims.size();
+  if (indices.first.dims.size() == 1 && output_rank != rank) indices = {};
   const auto replace_axis = [this](std::vector<uint32_t>& all, const std::vector<uint32_t>& part) {
     const auto behind = all.erase(all.begin() + static_cast<std::ptrdiff_t>(axis_));
     all.insert(behind, part.begin(), part.end());

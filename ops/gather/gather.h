@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <optional>
 
+#include "framework/description.h"
 #include "framework/operator.h"
 
 namespace brivon::zelk::ops {
@@ -13,6 +14,7 @@ class Gather : public Operator {
  public:
   Gather(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind);
   static constexpr char kName[] = "[VLX NN] Gather";
+  static constexpr bool kLogsActivationQuestion = true;
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info);
   // The indices and the output may be dynamic, the data may not.
@@ -20,9 +22,14 @@ class Gather : public Operator {
 
  private:
   void Prepare() override;
+  void ProposeFusion() override;
   void ProposeTiles() override;
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override;
+  // The other sizes of a dynamic tile are read on the device.
+  bool ReadsSize(bool of_input, size_t i) const override {
+    return axis_ != 0 || !IsDynamic(op_info) || (of_input && i == 0);
+  }
   bool Generate(const Tile& tile) override;
 
   bool GenKernelsForCL(const Tile& tile);

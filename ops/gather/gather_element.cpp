@@ -75,10 +75,11 @@ class GatherElement : public Operator {
  public:
   using Operator::Operator;
   static constexpr char kName[] = "[VLX NN] GatherElement";
+  static constexpr bool kLogsActivationQuestion = true;
   static const uint32_t kMemoryPoolSize;  // in bytes; hosts see it
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    if (!info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
+    if (check.is_asked && !info.inputs.empty() && HasDynamicShape(info.inputs[0])) {
       ZELK_LOG(ERROR) << "GatherElement input0 should not be dynamic";
       return false;  // without a reason
     }
@@ -106,7 +107,7 @@ class GatherElement : public Operator {
           "Run empty kernel!",
       .refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: "};
 
-  void Prepare() override {
+  void ProposeFusion() override {
     fusion_info.type = kNoFusion;
     fusion_info.io_to_l1 = false;
   }
@@ -154,11 +155,8 @@ class GatherElement : public Operator {
     arguments.Add({"ui_output_n", "ui_output_h", "ui_output_w", "ui_output_c"}, to.shape);
     arguments.Add("ui_input_pitch_c", from.pitch[3]);
     arguments.Add("ui_output_pitch_c", to.pitch[3]);
-    const bool share_memory = data_memory.kind() == output_memory.kind();
-    const JoinedText places{data_memory.place(), share_memory ? "" : "_",
-                            share_memory ? "" : output_memory.place()};
     return tile.Launch({.program = {"vlxapi_gatherelement_int", std::to_string(8 * element_size),
-                                    "_", places, "_bin"},
+                                    "_", PlaceWord(data_memory, output_memory), "_bin"},
                         .kernel = "vlxapi_gatherelement",
                         .arguments = arguments,
                         .work = AllComputeUnits(tile.device()),

@@ -166,7 +166,9 @@ ArgumentList MakeArguments(const GatherTile& gather) {
     arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", gather.output_shape.general());
     // It is the rank of the indices, whatever messages call it.
     add_byte("tilejob.inputs.at(0).shape.Rank()", indices.shape.dims.size());
-    add_byte("tilejob.outputs.at(0).shape.Rank()", job.outputs[0].shape.dims.size());
+    const size_t output_rank = job.outputs[0].shape.dims.size();
+    add_byte("tilejob.outputs.at(0).shape.Rank()",
+             output_rank == 0 ? KnownShape(gather.info.outputs[0]).dims.size() : output_rank);
     arguments.Add("opinfo.outputs.at(0).HasDynamicPitch()", gather.info.outputs[0].dynamic_pitch);
   }
   return arguments;
@@ -179,7 +181,6 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
   const TileTensorInfo_V2_0& output = tile.job.outputs[0];
   const bool is_dynamic = IsDynamic(op_info);
   if (is_dynamic) tile.log("<name>", {" is DynShape"});
-  if (!HaveSizes(tile, tile.job.inputs, 1)) return false;
   // The kernels know the extents of the inputs but no pitch.
   if (!IsDense(table)) return RefusePitch(tile, table);
   if (!is_dynamic && !IsDense(indices)) return RefusePitch(tile, indices);

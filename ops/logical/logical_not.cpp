@@ -11,6 +11,7 @@ class LogicalNot : public Operator {
  public:
   using Operator::Operator;
   static constexpr char kName[] = "[Halide] LogicalNot";
+  static constexpr bool kLogsActivationQuestion = true;
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     return check.InputCount(1) && check.OutputCount(1) && HasSingleOuterDimensions(check, info) &&
@@ -20,7 +21,7 @@ class LogicalNot : public Operator {
   }
 
  private:
-  void Prepare() override { fusion_info.type = kTileFusion; }
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
   void ProposeTiles() override { ops::ProposeTiles({}, op_info.inputs, false, log, tile_info); }
 
   bool Generate(const Tile& tile) override {

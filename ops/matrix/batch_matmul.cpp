@@ -128,7 +128,6 @@ class BatchMatMul : public Operator {
 
  private:
   void Prepare() override {
-    fusion_info.type = kNoFusion;
     layout_ = LayoutOf(op_info);
     const auto zero_point = [](const Tensor_V2_0& tensor) {
       return static_cast<int16_t>(FirstZeroPoint(tensor));

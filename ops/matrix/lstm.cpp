@@ -198,8 +198,8 @@ class LSTM : public Operator {
       return false;
     }
     for (size_t i = 0; i < kInputs; ++i) {
-      if (!check.Require(HasQuantisation(info.inputs[i]), "Input ", i,
-                         " has no scale or no zero point")) {
+      if (!check.Require(!info.inputs[i].quant_params.scale.empty(), "Input ", i,
+                         " has no scale")) {
         return false;
       }
     }
@@ -243,6 +243,8 @@ class LSTM : public Operator {
                                      {"accumMultiplier=", accumulator_multiplier_},
                                      {"accumShift=", accumulator_shift_}});
   }
+
+  void ProposeFusion() override {}
 
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
     if (inputs.size() < kInputs || inputs[0].dims.size() < 2 ||
@@ -329,7 +331,8 @@ class LSTM : public Operator {
                       .kernel = "quantized_lstm",
                       .arguments = arguments,
                       .work = work,
-                      .name = GetJobName("QLSTM", job_count_++),
+                      .name = GetJobName("QLSTM", job_count_),
+                      .count = &job_count_,
                       .words = &kWords,
                       .variant = in_l1 == 0 ? "DRAM" : "L1"})) {
       return false;

@@ -57,6 +57,7 @@ class L2Normalization : public Operator {
  public:
   using Operator::Operator;
   static constexpr char kName[] = "[Halide] L2Normalization";
+  static constexpr bool kLogsActivationQuestion = true;
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (!(check.InputCount(2) && check.OutputCount(1) && check.InputRank(0) &&
@@ -75,23 +76,25 @@ class L2Normalization : public Operator {
                NormalisedAxis(info) != 0,
                "[VLX NN] L2Normalization::IsSupported: axis cannot be batch dimension") &&
            check.Within("axis", *Axis(info), -rank, rank - 1) &&
-           check.Require(!input.quant_params.zero_point.empty(), "Input 0 has no zero point") &&
+           check.Require(!HasNoQuantisation(input), "Input 0 has no zero point") &&
            check.Within("Input 0 zero point", FirstZeroPoint(input), -kLargestZeroPoint,
                         kLargestZeroPoint);
   }
 
  private:
   void Prepare() override {
-    fusion_info.type = kTileFusion;
+    given_axis_ = *Axis(op_info);
     axis_ = static_cast<size_t>(NormalisedAxis(op_info));
     if (GetCustOpt(custom_options, "epsilon", epsilon_)) {
       log("[Halide] Get Custom Option: ", {{"epsilon = ", epsilon_}});
     }
   }
 
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
+
   // The normalised axis stays whole. Input 1 only has the one element that names it.
   void ProposeTiles() override {
-    log("<name>::", {{"axis = ", *Axis(op_info)}});
+    log("<name>::", {{"axis = ", given_axis_}});
     TileProposal proposal{.data_format = kChannelsFirst, .axis = 3, .largest = {1, 1, 1, 64}};
     const RecordExtents input = FourEntries(op_info.inputs[0].shape.dims, 1);
     proposal.largest[axis_] = static_cast<int32_t>(input[axis_]);
@@ -111,7 +114,7 @@ class L2Normalization : public Operator {
     const size_t dimension = 3 - axis_;  // counted from the innermost
     const auto input_offset = static_cast<int16_t>(NegatedZeroPoint(op_info.inputs[0]));
     tile.log("<name>::", {{"_input_offset_32 = ", input_offset},
-                          {"axis = ", *Axis(op_info)},
+                          {"axis = ", given_axis_},
                           {"normalized_axis = ", axis_}});
     tile.log("", {{"Original tilejob: ", tile.job},
                   {"New tilejob: ", [&] {
@@ -139,7 +142,8 @@ class L2Normalization : public Operator {
     return LaunchGenerated(tile, kKernels[is_signed][axis_ - 1], arguments.Finish());
   }
 
-  size_t axis_ = 0;  // in four dimensions, of which 0 is the batch
+  int32_t given_axis_ = 0;  // as logs show it
+  size_t axis_ = 0;         // in four dimensions, of which 0 is the batch
   float epsilon_ = 1e-12f;
 };
 

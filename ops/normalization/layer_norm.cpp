@@ -55,6 +55,8 @@ class LayerNorm : public Operator {
         {row, op_info.inputs[1].shape, op_info.inputs[2].shape, op_info.inputs[3].shape}, 1);
   }
 
+  bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
+
   bool Generate(const Tile& tile) override {
     if (!HasNormLayout(tile, op_info.inputs[0].shape.dims.size())) return false;
     const TileTensorInfo_V2_0 &rows = tile.job.inputs[0], &result = tile.job.outputs[0];

@@ -81,7 +81,6 @@ class ChannelShuffle : public Operator {
       .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
 
   void Prepare() override {
-    fusion_info.type = kNoFusion;
     const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;
     const ShuffleOptions options = *ReadOptions(op_info);
     dimension_ = static_cast<size_t>(options.axis) + (options.axis < 0 ? input.size() : 0);
@@ -112,7 +111,10 @@ class ChannelShuffle : public Operator {
   // The axis stays whole.
   void ProposeTiles() override {
     log("<name>::GetTileInfo()", {""});
-    if (dimension_ == 0) return;
+    if (dimension_ == 0) {
+      tile_info.type = kPlainTiles;
+      return;
+    }
     Shape_V2_0 tile;
     tile.dims.assign(op_info.inputs[0].shape.dims.size(), 1);
     tile.dims[dimension_] = axis_.size;

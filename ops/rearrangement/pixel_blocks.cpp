@@ -17,7 +17,6 @@ bool PixelBlockOperator::KeepsElements(SupportCheck& check, const char* name, Ty
 }
 
 void PixelBlockOperator::PrepareMove(Move move, int32_t block_size) {
-  fusion_info.type = kTileFusion;
   move_ = move;
   block_size_ = block_size;
 }

@@ -44,6 +44,7 @@ class PixelBlockOperator : public Operator {
   // Height, width and channels: of a tile, or of where it begins.
   using Pixels = std::span<uint32_t, 3>;
 
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   void MovePixels(Pixels pixels) const;
 

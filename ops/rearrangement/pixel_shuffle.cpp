@@ -34,9 +34,6 @@ int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   return size;
 }
 
-// The second level has no programs.
-bool HasPrograms(const MappedMemory& memory) { return memory.InL1() || memory.kind() == 3; }
-
 std::string BuildCLFlags(bool is_fast, uint32_t element_size, const MappedMemory& input,
                          const MappedMemory& output) {
   const std::string element = element_size == 1 ? "char" : element_size == 2 ? "short" : "int";
@@ -108,7 +105,7 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
                               "_i",
                               std::to_string(8 * element_size),
                               has_built_in_size ? "_r2_" : "_",
-                              HasPrograms(source) && HasPrograms(destination)
+                              source.kind() != kNoMemory && destination.kind() != kNoMemory
                                   ? LevelWords(source, destination)
                                   : "elsewhere",
                               "_bin"};

@@ -54,10 +54,10 @@ class ArgExtremum : public Operator {
   // Whether the output is what the input would give at twice its height and width.
   virtual bool DoublesOutput() const { return false; }
 
-  void Prepare() override {
-    tile_info.type = kBasicTiles;  // even where there is no basic tile
-    axis_ = *ConstantValue<uint32_t>(op_info.inputs[1]);
-  }
+  void Prepare() override { axis_ = *ConstantValue<uint32_t>(op_info.inputs[1]); }
+
+  // The tiles have a type even where there is no basic one.
+  void ProposeFusion() override { tile_info.type = kBasicTiles; }
 
   void ProposeTiles() override {
     if (axis_ != 3) return;

@@ -116,8 +116,7 @@ class MaxPool2D : public Pooling {
            // What the arguments of the kernels hold.
            check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
            // A fused activation has its bounds in the scale of the output.
-           (!IsActivationSupported(options.mFusedActivationFunction) ||
-            check.EightBitOperandsAreQuantised()) &&
+           (!Fuses(options.mFusedActivationFunction) || check.EightBitOperandsAreQuantised()) &&
            FitsQuantParms(check, info);
   }
 
@@ -145,7 +144,7 @@ class MaxPool2D : public Pooling {
          {"filterWidth = ", window_.width.filter},
          {"", options_->mPadding},
          {"fused_activation_function = ",
-          kActivations[IsActivationSupported(activation) ? static_cast<int>(activation) : 0]}});
+          kActivations[Fuses(activation) ? static_cast<int>(activation) : 0]}});
   }
 
   void Pad(std::vector<Shape_V2_0>& pitches, bool are_inputs) const override {
@@ -180,7 +179,7 @@ class MaxPool2D : public Pooling {
     const ActivationFunctionType activation = options_->mFusedActivationFunction;
     const Variant variant{.is_signed = source.type == TensorDataType::Int8,
                           .requantises = NeedsRequantisation(op_info),
-                          .activates = IsActivationSupported(activation)};
+                          .activates = Fuses(activation)};
     const QuantParms quant_parms(op_info);
     ArgumentList arguments;
     if (variant.activates) {

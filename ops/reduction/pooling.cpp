@@ -39,13 +39,17 @@ bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 }
 
 bool Pooling::IsActivationSupported(ActivationFunctionType activation) {
+  ZELK_LOG(DEBUG) << "ActivationFunctionType: " << static_cast<int32_t>(activation);
+  return Fuses(activation);
+}
+
+bool Pooling::Fuses(ActivationFunctionType activation) {
   return activation == ActivationFunctionType::RELU ||
          activation == ActivationFunctionType::RELU_N1_TO_1 ||
          activation == ActivationFunctionType::RELU6;
 }
 
 void Pooling::Prepare() {
-  fusion_info.type = kWindowFusion;
   options_ = OptionsOf<Pool2DOptions>(op_info);
   window_ = PoolingWindow(*options_);
 }

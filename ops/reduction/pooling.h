@@ -39,13 +39,17 @@ bool HasPoolingOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 class Pooling : public Operator {
  public:
   using Operator::Operator;
+  static constexpr bool kLogsActivationQuestion = true;
   static bool IsActivationSupported(ActivationFunctionType activation);
 
  protected:
   // Of the output position of an input tile that begins between two windows.
   enum class Rounding { kDown, kUp };
 
+  static bool Fuses(ActivationFunctionType activation);
+
   void Prepare() override;
+  void ProposeFusion() override { fusion_info.type = kWindowFusion; }
   // Proposes tiles of at most this size, from the outermost dimension on, padded with the value.
   // The host cuts along the axis.
   void ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t axis,

@@ -153,9 +153,14 @@ class Reduce : public Operator {
       .refused_value = "FATAL: <name>::GenKernels: setArg(<group>) fail, err: ",
   };
 
-  void Prepare() override {
-    fusion_info.type = kNoFusion;
-    axes_ = AxesOf(op_info);
+  void Prepare() override { axes_ = AxesOf(op_info); }
+
+  // The proposal has a record of its own: what the host sets doesn't change it.
+  TileInfo_V2_0& GetTileInfo() override {
+    std::swap(tile_info, proposal_);
+    Operator::GetTileInfo();
+    std::swap(tile_info, proposal_);
+    return proposal_;
   }
 
   void ProposeTiles() override {
@@ -234,6 +239,7 @@ class Reduce : public Operator {
   }
 
   ReducedAxes axes_;
+  TileInfo_V2_0 proposal_;
   uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
   uint64_t temporary_ = kNoMemoryHandle;
 };

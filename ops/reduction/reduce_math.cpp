@@ -160,11 +160,9 @@ class ReduceMath : public Operator {
       .refused_value = "FATAL: <name>::GenKernels: <group> fail, err: ",
   };
 
-  void Prepare() override {
-    fusion_info.type = kTileFusion;
-    axes_ = AxesOf(op_info);
-  }
+  void Prepare() override { axes_ = AxesOf(op_info); }
 
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
   void ProposeTiles() override {
     ProposeBasicTiles({BasicTile(op_info.inputs[0].shape, axes_), op_info.inputs[1].shape});
   }

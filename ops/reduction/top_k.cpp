@@ -9,8 +9,10 @@
 #include "framework/extents.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
+#include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "ops/reduction/reduction_rules.h"
+#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -23,6 +25,21 @@ constexpr uint32_t kPoolSize = 435000;                                    // in 
 // Floats are sorted in a pool of L1 memory, as whole tensors. Bytes are searched, tile by tile.
 bool IsSorted(const ZelkOpInfo_V2_0& info) {
   return info.inputs[0].type == TensorDataType::Float16;
+}
+
+bool Requantises(const ZelkOpInfo_V2_0& info) {
+  return !IsSorted(info) && NeedsRequantisation(info);
+}
+
+// A host that asks hears no where the quantisation differs. An operator that it makes all the same
+// computes: floats are sorted as they are.
+bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
+  return check.SameQuantisation(0, 0) ||
+         (!check.is_asked &&
+          (IsSorted(info) ||
+           (FitsQuantParms(check, info) &&
+            check.Require(HasOneQuantisation(info.inputs[0]) && HasOneQuantisation(info.outputs[0]),
+                          "Not support per channel quant"))));
 }
 
 // The elements that sorting a row takes; 0 when 32 bits don't hold them, as for a dynamic row.
@@ -116,7 +133,7 @@ struct Operands {
             : to_l1        ? "_l1"
             : input.InL1() ? "_l1_dram"
                            : "_dram",
-            "_bin"};
+            Requantises(info) ? "_requant_bin" : "_bin"};
   }
 
   std::string BuildCLFlags(const ZelkOpInfo_V2_0& info) const {
@@ -125,6 +142,7 @@ struct Operands {
     };
     const std::string element = TensorTypeToCLDataType(info.inputs[0].type);
     std::string options = " -lvlx_glsu_desc";
+    if (Requantises(info)) options += " -DDO_REQUANT";
     if (info.inputs[0].type == TensorDataType::Int8) options += " -DSIGNED ";
     if (IsSorted(info)) options += " -DDATA_TYPE=" + element + " -DUNI_SRC_REG=uni_half_t ";
     return options + space("SRC", input) + space("DST0", values) + space("DST1", positions) +
@@ -156,7 +174,7 @@ class TopK : public Operator {
     return check.Require(values.dims == positions.dims, "Output shape 0(", values.DebugStr(),
                          ") is not equal to Output shape1(", positions.DebugStr(), ")") &&
            (!is_custom || HasCustomK(check, info)) &&
-           (!IsSorted(info) || FitsMemoryPool(check, info)) && check.SameQuantisation(0, 0) &&
+           (!IsSorted(info) || FitsMemoryPool(check, info)) && FitsQuantisation(check, info) &&
            HasShortRows(check, info) && (is_custom || check.InputDimensions(1)) &&
            (IsSorted(info) || check.OutputRank(0, info.inputs[0].shape.dims.size())) &&
            check.Require(!is_custom, "No device program serves VLX_TopK");
@@ -170,9 +188,12 @@ class TopK : public Operator {
   };
 
   void Prepare() override {
-    fusion_info.type = IsSorted(op_info) ? kNoFusion : kTileFusion;
-    fusion_info.io_to_l1 = !IsSorted(op_info);
     log({{"k = ", [&] { return ConstantValue<int32_t>(op_info.inputs[1]).value_or(0); }}});
+  }
+
+  void ProposeFusion() override {
+    fusion_info.type = IsSorted(op_info) ? kNoFusion : kTileFusion;
+    if (IsSorted(op_info)) fusion_info.io_to_l1 = false;
   }
 
   // Rows stay whole.
@@ -206,6 +227,8 @@ class TopK : public Operator {
     return Reserve(memory_pool_, "local_mem_pool", kMemoryPoolSize);
   }
 
+  bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
+
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &values = tile.job.outputs[0];
     const std::optional<TileInfo4D> described = DescribeTile(tile.job);
@@ -227,12 +250,24 @@ class TopK : public Operator {
                             tile.MapAtOffset(tile.job.outputs[1], op_info.outputs[1].type),
                             tile.MapAtOffset(tile.job.inputs[1], op_info.inputs[1].type)};
     const char* kernel = ChooseKernel(IsSorted(op_info), described->input_extents[0]);
+    ArgumentList arguments;
+    std::optional<QuantParms> parameters;  // the launch refers to them
+    if (Requantises(op_info)) {
+      parameters.emplace(op_info);
+      const float scale = FirstScale(op_info.inputs[0]) / FirstScale(op_info.outputs[0]);
+      tile.log({{"inputZeroPt = ", +parameters->inputZeroPt},
+                {"outputZeroPt = ", +parameters->outputZeroPt},
+                {"left_shift = ", +parameters->left_shift},
+                {"outputShift = ", static_cast<uint8_t>(parameters->outputShift)},
+                {"scale = ", scale}});
+      arguments.Add({{"mQuantParams", *parameters}, {"mScale", scale}});
+    }
     tile.log("", {{"clFlags = ", [&] { return operands.BuildCLFlags(op_info); }},
                   {"kernel_name = ", kernel}});
 
-    ArgumentList arguments = {{"tilejob.inputs.at(0)", operands.input.general()},
-                              {"tilejob.outputs.at(0)", operands.values.general()},
-                              {"tilejob.outputs.at(1)", operands.positions.general()}};
+    arguments.Add({{"tilejob.inputs.at(0)", operands.input.general()},
+                   {"tilejob.outputs.at(0)", operands.values.general()},
+                   {"tilejob.outputs.at(1)", operands.positions.general()}});
     const MappedMemory pool = tile.Map(memory_pool_);
     if (IsSorted(op_info)) {
       arguments.Add({{"local_mem_pool", pool.general()}, {"kMemoryPoolSize", kMemoryPoolSize}});

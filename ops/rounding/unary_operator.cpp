@@ -79,6 +79,7 @@ bool DynamicUnaryOperator::ReserveMemory(const std::vector<Shape_V2_0>&) {
 bool DynamicUnaryOperator::Generate(const Tile& tile) {
   // No kernel reads it, but the host sees that it is in use.
   const MappedMemory shared_memory = tile.Map(shared_memory_);
+  if (!HaveEqualSize(tile)) return false;
   RequireDense("Input", tile.job.inputs[0]);
   RequireDense("Output", tile.job.outputs[0]);
   return UnaryOperator::Generate(tile);

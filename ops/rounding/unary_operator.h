@@ -50,6 +50,7 @@ constexpr UnaryTable RowTable(std::span<const UnaryVariant> variants) {
 class UnaryOperator : public Operator {
  public:
   using Operator::Operator;
+  static constexpr bool kLogsActivationQuestion = true;
 
  protected:
   bool Generate(const Tile& tile) override;
@@ -57,7 +58,7 @@ class UnaryOperator : public Operator {
  private:
   virtual const UnaryTable& table() const = 0;
 
-  void Prepare() override { fusion_info.type = kTileFusion; }
+  void ProposeFusion() override { fusion_info.type = kTileFusion; }
   void ProposeTiles() override;
 };
 

@@ -62,7 +62,7 @@ bool PieceOperator::CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whol
     CopyRectWithPitch(tile.target.clinfo.batch, from.memory, to.memory, waits, copied,
                       from.operand.shape, from.offset, from.operand.pitch, to.operand.shape,
                       to.offset, to.operand.pitch, piece.shape, ElementSize(op_info.inputs[0].type),
-                      NextJobName(job_name), false);
+                      GetJobNameString(job_name), false);
     if (!HandOver(copied, tile.target)) return false;
     position.offsets.rbegin()[axis_] += piece.shape.dims.rbegin()[axis_];
   }

@@ -15,12 +15,14 @@ class CopyingOperator : public Operator {
 
  protected:
   // Copies are numbered over the operator's whole life, whatever tile they belong to.
-  std::string NextJobName(const char* name) { return GetJobName(name, job_count_++); }
+  std::string GetJobNameString(const char* name) { return GetJobName(name, job_count_++); }
   // Gives the host the event of a copy. False, after an ERROR line, when there is none: then the
   // runtime copied nothing.
   bool HandOver(const cl::BatchEventVLX& copied, const LaunchTarget& target) const;
 
  private:
+  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+
   uint32_t job_count_ = 0;
 };
 

@@ -66,7 +66,7 @@ class Reshape : public CopyingOperator {
   }
 
  private:
-  void Prepare() override {
+  void ProposeFusion() override {
     fusion_info.type = kReshapeFusion;
     fusion_info.io_to_l1 = false;
   }
@@ -86,7 +86,7 @@ class Reshape : public CopyingOperator {
     cl::BatchEventVLX copied;
     const int32_t status =
         AddCopyBufferVLX(tile.target.clinfo.batch, source.object(), destination.object(),
-                         tile.target.wait_events, &copied, size, NextJobName("Reshape"));
+                         tile.target.wait_events, &copied, size, GetJobNameString("Reshape"));
     if (status != CL_SUCCESS) {
       ZELK_LOG(FATAL) << kName << "::GenKernels: AddCopyBufferVLX:, err: " << status;
     }

@@ -18,7 +18,9 @@ class SliceOperator : public Operator {
   static bool HasSliceTensors(SupportCheck& check, const char* name,
                               std::initializer_list<const char*> constants);
 
+  void ProposeFusion() override {}
   size_t InputCount() const override { return 3; }  // all that any of the programs take
+  bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
 
   // Has the program for the size of an element read the data and two constants.
   bool LaunchSlice(const Tile& tile, const char* programs, const char* job_name,

@@ -94,9 +94,10 @@ class Split : public PieceOperator {
   }
 
  private:
-  void Prepare() override {
+  void Prepare() override { SetAxis(*ConstantValue<uint32_t>(op_info.inputs[1])); }
+  void ProposeFusion() override {
+    fusion_info.type = kNoFusion;
     fusion_info.io_to_l1 = false;
-    SetAxis(*ConstantValue<uint32_t>(op_info.inputs[1]));
   }
   size_t InputCount() const override { return 1; }  // the axis is known
 

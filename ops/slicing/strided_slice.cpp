@@ -1,5 +1,7 @@
 // Every stride-th element of a tensor between a begin and an end along each dimension.
 #include <algorithm>
+#include <array>
+#include <vector>
 
 #include "framework/description.h"
 #include "framework/extents.h"
@@ -27,20 +29,22 @@ class StridedSlice : public SliceOperator {
   }
 
  private:
+  void Prepare() override {
+    const size_t rank = op_info.inputs[0].shape.dims.size();
+    for (size_t i = 0; i < constants_.size(); ++i) {
+      constants_[i] = *ConstantValues<int32_t>(op_info.inputs[1 + i], rank);
+    }
+  }
+
   bool Generate(const Tile& tile) override {
     const Tensor_V2_0 &data = op_info.inputs[0], &slice = op_info.outputs[0];
-    const auto values = [&](size_t input) {
-      return [this, input] {
-        return *ConstantValues<int32_t>(op_info.inputs[input], op_info.inputs[0].shape.dims.size());
-      };
-    };
     tile.log({{"opinfo=", op_info},
               {"tilejob=", tile.job},
               {"Extend input_shape to 4D"},
               {"input_shape[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }},
-              {"begin[<i>] = ", values(1)},
-              {"end[<i>] = ", values(2)},
-              {"stride[<i>] = ", values(3)}});
+              {"begin[<i>] = ", constants_[0]},
+              {"end[<i>] = ", constants_[1]},
+              {"stride[<i>] = ", constants_[2]}});
     ArgumentList shapes;
     shapes.Add({"input_shape_0", "input_shape_1", "input_shape_2", "input_shape_3"},
                FourEntries(data.shape.dims, 1));
@@ -48,6 +52,8 @@ class StridedSlice : public SliceOperator {
                FourEntries(slice.shape.dims, 1));
     return LaunchSlice(tile, "stridedslice_", "StridedSlice", {"begin", "end"}, shapes);
   }
+
+  std::array<std::vector<int32_t>, 3> constants_;  // as logs show them
 };
 
 static const ZelkOpRegistry<StridedSlice> registry(BuiltinOperator::STRIDED_SLICE);

@@ -75,7 +75,7 @@ bool BinaryOperator::Generate(const Tile& tile) {
         return one.type == op_info.inputs[0].type && one.broadcasts == broadcasts_;
       });
   const auto map_input = [&](size_t i, OperandGeometry& input, const FourValues& strides) {
-    uint32_t begin = input.LeaveOutRepeated(strides);
+    uint32_t begin = input.LeaveOutRepeated(strides, i == 0 ? repeats1_ : repeats2_);
     if (broadcasts_) begin += FirstElement(op_info, tile.job, i);
     return tile.Map(tile.job.inputs[i].memhdl,
                     uint64_t{begin} * ElementSize(op_info.inputs[i].type));

@@ -3,24 +3,35 @@
 
 #include <algorithm>
 
+#include "framework/custom_options.h"
 #include "framework/extents.h"
 #include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 
-void BinaryOperator::Prepare() {
-  if (table().compares) {
-    // The log shows options that only a custom operator could have.
-    constexpr FourValues kNone{};
-    log("<name>::", {{"_input1_stride<i> = ", kNone}, {"_input2_stride<i> = ", kNone}});
+// Nothing but the log reads these options, which only custom operators have.
+void BinaryOperator::ShowStrideOptions() const {
+  FourValues strides[2]{};
+  for (size_t i = 0; i < 8; ++i) {
+    const std::string key = TextOf("input", i / 4 + 1, "_stride", i % 4);
+    int32_t& stride = strides[i / 4][i % 4];
+    if (!GetCustOpt(custom_options, key, stride)) continue;
+    log("[Halide] Get Custom Option for Initialize: ", {{(key + " = ").c_str(), stride}});
   }
-  std::array<bool, 4> repeats1, repeats2;
-  broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
-  fusion_info.type = table().fuses && !broadcasts_ ? kTileFusion : kNoFusion;
+  log("<name>::", {{"_input1_stride<i> = ", strides[0]}, {"_input2_stride<i> = ", strides[1]}});
+}
+
+void BinaryOperator::Prepare() {
+  if (table().compares && log.is_on()) ShowStrideOptions();
+  broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1_, repeats2_);
   if (!table().logs_values_last) return;
-  log({{"_input1_bc[<i>] = ", repeats1},
-       {"_input2_bc[<i>] = ", repeats2},
+  log({{"_input1_bc[<i>] = ", repeats1_},
+       {"_input2_bc[<i>] = ", repeats2_},
        {"broadcast = ", broadcasts_}});
+}
+
+void BinaryOperator::ProposeFusion() {
+  fusion_info.type = table().fuses && !broadcasts_ ? kTileFusion : kNoFusion;
 }
 
 void BinaryOperator::ProposeTiles() {

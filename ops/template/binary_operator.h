@@ -74,6 +74,7 @@ struct BinaryTable {
 class BinaryOperator : public Operator {
  public:
   using Operator::Operator;
+  static constexpr bool kLogsActivationQuestion = true;
 
  protected:
   template <const BinaryTable& table>
@@ -87,14 +88,17 @@ class BinaryOperator : public Operator {
   virtual const BinaryTable& table() const = 0;
 
   void Prepare() override;
+  void ProposeFusion() override;
   void ProposeTiles() override;
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   bool Generate(const Tile& tile) override;
 
+  void ShowStrideOptions() const;
   // The shape and offset of the output tile that two input tiles make.
   ShapeOffset MergeTiles(const ShapeOffset& tile1, const ShapeOffset& tile2) const;
 
   bool broadcasts_ = false;
+  std::array<bool, 4> repeats1_, repeats2_;  // in which dimensions each input does
 };
 
 }  // namespace brivon::zelk::ops

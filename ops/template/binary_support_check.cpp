@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "framework/extents.h"
+#include "framework/quantisation.h"
 #include "ops/template/halide_common.h"
 #include "ops/template/rescaling.h"
 
@@ -12,11 +12,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr char kSeveralValues[] = "Not support per channel quant";
-
-template <class Value>
-bool AreAlike(const std::vector<Value>& values) {
-  return std::count(values.begin(), values.end(), values.front()) == std::ssize(values);
-}
 
 // False where both scales are 0, or one is no number itself.
 bool CanMeet(const RealMultipliers& real) {
@@ -57,6 +52,14 @@ bool BinarySupportCheck::InputScales() {
           NoScaleIsNegative() && InputZeroPointsFitNegated(2));
 }
 
+bool BinarySupportCheck::IsWithoutQuantisation() const {
+  const auto has_none = [](const Tensor_V2_0& operand) {
+    return !kQuantised8Bit.Has(operand.type) || HasNoQuantisation(operand);
+  };
+  return std::all_of(info().inputs.begin(), info().inputs.end(), has_none) &&
+         has_none(info().outputs[0]);
+}
+
 bool BinarySupportCheck::SingleQuantisation() {
   const QuantParams_V2_0& first = info().inputs[0].quant_params;
   bool is_single = true, is_shared = true;
@@ -64,7 +67,7 @@ bool BinarySupportCheck::SingleQuantisation() {
     for (const Tensor_V2_0& operand : *operands) {
       if (!kQuantised8Bit.Has(operand.type)) continue;
       const QuantParams_V2_0& own = operand.quant_params;
-      is_single = is_single && own.scale.size() <= 1 && own.zero_point.size() <= 1;
+      is_single = is_single && HasOneQuantisation(operand);
       is_shared = is_shared && own.scale == first.scale && own.zero_point == first.zero_point;
     }
   }
@@ -80,7 +83,7 @@ bool BinarySupportCheck::SingleQuantisationOfTerms() {
 
 bool BinarySupportCheck::SingleQuantisationOfFactors() {
   const auto is_single = [](const Tensor_V2_0& operand) {
-    return AreAlike(operand.quant_params.scale) && AreAlike(operand.quant_params.zero_point);
+    return !kQuantised8Bit.Has(operand.type) || HasOneQuantisation(operand);
   };
   return Require(std::all_of(info().inputs.begin(), info().inputs.end(), is_single) &&
                      is_single(info().outputs[0]),

@@ -31,12 +31,14 @@ class BinarySupportCheck : public SupportCheck {
   bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }
   // The same for inputs whose output isn't quantised.
   bool InputScales();
-  // Kernels know one scale and one zero point of an 8-bit operand. It may have more where all these
-  // operands share them: which of two stored values is the larger then depends on neither.
+  // Whether all 8-bit operands are plain bytes, which kernels that compare them take as they are.
+  bool IsWithoutQuantisation() const;
+  // Kernels know one scale and one zero point of an 8-bit operand. Where all these operands share
+  // them it may have more that differ: which of two stored values is the larger depends on neither.
   bool SingleQuantisation();
   // The same for operators that add: the sum depends on the zero point even so.
   bool SingleQuantisationOfTerms();
-  // And for one that multiplies 8-bit operands: the product depends on the scale, too.
+  // And for those that multiply: the product depends on the scale, too.
   bool SingleQuantisationOfFactors();
 
  private:

@@ -120,6 +120,7 @@ ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_
   for (const MappedMemory& output : tile.outputs) {
     arguments.Add("tilejob.outputs.at(output_index)", output.general());
   }
+  SetTmpBufArgs(tile, arguments);
   const auto add_extents = is_broadcast_ ? AddBroadcastExtents
                            : is_padded   ? AddPaddedExtents
                                          : AddRowExtents;
@@ -135,7 +136,7 @@ KernelLaunch ElementwiseTemplate::CreateKernelForTarget(const Tile& tile, const 
   const JoinedText program = {name(), "_", ProgramVariant(), is_broadcast_ ? "_broadcast_" : "_",
                               PlacementWords(mapped)};
   return {.program = {program, "_bin"},
-          .kernel = {name(), is_padded ? "_4d" : ""},
+          .kernel = {SetKernelName(mapped), is_padded ? "_4d" : ""},
           .arguments = arguments,
           .work = OneWorkGroup(tile.device()),
           .name = tile.JobName(op_info.custom_opname),

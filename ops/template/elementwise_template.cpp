@@ -34,7 +34,6 @@ Shape_V2_0 BasicTile(const Shape_V2_0& shape, size_t whole_dimension) {
 }  // namespace
 
 void ElementwiseTemplate::Prepare() {
-  fusion_info.type = kTileFusion;
   is_broadcast_ = op_info.inputs.size() >= 2 && IsBroadcastOrNot(op_info);
   CustomInitialize();
 }

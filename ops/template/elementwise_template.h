@@ -37,7 +37,10 @@ class ElementwiseTemplate : public Operator {
   virtual std::string ProgramVariant() const = 0;
   // Words of the operator's own in the build-option text, which is only ever logged.
   virtual void AddExtraFlags(const MappedTile&, std::string& /*buildOptions*/) const {}
-  // Arguments behind those of the template.
+  // The kernel; for padded tiles its name ends in "_4d".
+  virtual const char* SetKernelName(const MappedTile&) const { return name(); }
+  // Arguments behind the operands, and behind all those of the template.
+  virtual void SetTmpBufArgs(const MappedTile&, ArgumentList&) const {}
   virtual void SetExtraArgs(const MappedTile&, ArgumentList&) const {}
 
   // How the log shows the program of a new kernel, of which this is the name without its ending.
@@ -53,6 +56,7 @@ class ElementwiseTemplate : public Operator {
   const char* PositionText() const final { return "<opname>::<method>: "; }
   bool Generate(const Tile& tile) final;
   void Prepare() final;
+  void ProposeFusion() final { fusion_info.type = kTileFusion; }
   void ProposeTiles() final;
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) final;
 

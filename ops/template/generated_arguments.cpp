@@ -8,6 +8,7 @@ OperandGeometry::OperandGeometry(const TileExtents& tile) {
     origin[k] = static_cast<int32_t>(0u - tile.offset[3 - k]);  // wraps
     extents[k] = static_cast<int32_t>(tile.shape[3 - k]);
     strides[k] = static_cast<int32_t>(stride);
+    pitch[k] = static_cast<int32_t>(tile.pitch[3 - k]);
     stride *= tile.pitch[3 - k];
   }
 }
@@ -20,9 +21,11 @@ FourValues OperandGeometry::BroadcastStrides(const OperandGeometry& other) const
   return result;
 }
 
-uint32_t OperandGeometry::LeaveOutRepeated(const FourValues& broadcast_strides) {
+uint32_t OperandGeometry::LeaveOutRepeated(const FourValues& broadcast_strides,
+                                           const std::array<bool, 4>& repeats) {
   uint32_t element = 0;
   for (size_t k = 0; k < 4; ++k) {
+    if (repeats[k] && pitch[k] == 1) origin[k] = 0;
     if (broadcast_strides[k] != 0) continue;
     element -= static_cast<uint32_t>(origin[k]) * static_cast<uint32_t>(strides[k]);
     origin[k] = 0;

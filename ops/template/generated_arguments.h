@@ -48,14 +48,17 @@ struct OperandGeometry {
   FourValues origin;  // negated
   FourValues extents;
   FourValues strides;  // in elements
+  FourValues pitch;
 
   explicit OperandGeometry(const TileExtents& tile);
   // An input stands still along a dimension in which it has one element and the other has more.
   FourValues BroadcastStrides(const OperandGeometry& other) const;
   // Along a dimension in which an input stands still, its kernel never comes to where the tile
   // begins. The memory has to begin there, at the element that this tells and leaves out of the
-  // origin.
-  uint32_t LeaveOutRepeated(const FourValues& broadcast_strides);
+  // origin. Where the whole input repeats and is stored with one element, it begins there anyway,
+  // though hosts may tell the output's position.
+  uint32_t LeaveOutRepeated(const FourValues& broadcast_strides,
+                            const std::array<bool, 4>& repeats);
 };
 
 // How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,

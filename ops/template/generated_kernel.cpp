@@ -71,7 +71,8 @@ bool LaunchGenerated(const Tile& tile, const GeneratedKernel& kernel,
                      const GeneratedArguments& arguments, const char* options) {
   if (tile.log.is_on()) LogKernel(tile.log, kernel, options, arguments);
   const KernelWords words = WordsFor(kernel);
-  if (!tile.Launch({.program = ProgramFor(kernel, arguments),
+  const JoinedText program = ProgramFor(kernel, arguments);
+  if (!tile.Launch({.program = program,
                     .kernel = kernel.name,
                     .arguments = arguments,
                     .work = kOneGroup,
@@ -80,8 +81,10 @@ bool LaunchGenerated(const Tile& tile, const GeneratedKernel& kernel,
                     .empty_stands_in = kernel.empty_kernel_stands_in})) {
     return false;
   }
-  tile.log("[Halide] ",
-           {{kernel.name, "::global_dim=64x1x1"}, {kernel.name, "::local_dim=64x1x1"}});
+  if (tile.log.is_on() && (kernel.empty_kernel_stands_in || FindProgram(program))) {
+    tile.log("[Halide] ",
+             {{kernel.name, "::global_dim=64x1x1"}, {kernel.name, "::local_dim=64x1x1"}});
+  }
   return true;
 }
 

@@ -71,10 +71,7 @@ bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {
 }
 
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const auto has_none = [](const Tensor_V2_0& tensor) {
-    return tensor.quant_params.scale.empty() && tensor.quant_params.zero_point.empty();
-  };
-  if (has_none(info.inputs[0]) && has_none(info.outputs[0])) return true;
+  if (HasNoQuantisation(info.inputs[0]) && HasNoQuantisation(info.outputs[0])) return true;
   const float input_scale = FirstScale(info.inputs[0]), output_scale = FirstScale(info.outputs[0]);
   return check.EightBitOperandsAreQuantised() &&
          check.Require(std::isfinite(input_scale / output_scale), "Input scale(", input_scale,
