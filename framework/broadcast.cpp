@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "framework/extents.h"
 #include "framework/operator.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -54,7 +54,7 @@ bool IsBroadcastOrNot(const ZelkOpInfo_V2_0& info) {
   });
 }
 
-bool HoldOutput(const Tile& tile) {
+bool InputsHoldOutput(const Tile& tile) {
   const ZelkOpInfo_V2_0& info = tile.op.GetOpInfo();
   const RecordExtents output = TileExtents(tile.job.outputs[0]).shape;
   for (size_t i = 0; i < info.inputs.size(); ++i) {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 
@@ -13,12 +13,13 @@ struct Tile;
 // The shape that the inputs broadcast to.
 RecordExtents BroadcastShape(const std::vector<Tensor_V2_0>& inputs);
 
-// Whether some input repeats along a dimension of another.
+// Whether some input repeats along a dimension of another. Of two inputs, HalideCommon::IsBroadcast
+// tells which one and where.
 bool IsBroadcastOrNot(const ZelkOpInfo_V2_0& info);
 
 // A rule for inputs that broadcast, of which a tile may hold more than the output tile is made of:
 // whether it holds all of that.
-bool HoldOutput(const Tile& tile);
+bool InputsHoldOutput(const Tile& tile);
 // The element of such an input tile with which the output tile starts.
 uint32_t FirstElement(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, size_t input);
 

@@ -1,29 +1,31 @@
 #include "framework/kernel_extents.h"
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
-Extents4 Reversed(const RecordExtents& extents) {
+KernelExtents Reversed(const RecordExtents& extents) {
   return {extents[3], extents[2], extents[1], extents[0]};
 }
 
 }  // namespace
 
-Extents4 InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape.dims, 1)); }
+KernelExtents InnermostFirst(const Shape_V2_0& shape) {
+  return Reversed(FourEntries(shape.dims, 1));
+}
 
-Extents4 InnermostFirst(const Offset_V2_0& offset) {
+KernelExtents InnermostFirst(const Offset_V2_0& offset) {
   return Reversed(FourEntries(offset.offsets, 0));
 }
 
-Extents4 Strides(const Shape_V2_0& pitch) {
-  const Extents4 p = InnermostFirst(pitch);
+KernelExtents Strides(const Shape_V2_0& pitch) {
+  const KernelExtents p = InnermostFirst(pitch);
   return {1, p[0], p[0] * p[1], p[0] * p[1] * p[2]};
 }
 
 std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch) {
-  const Extents4 strides = Strides(pitch);
+  const KernelExtents strides = Strides(pitch);
   return {strides[1], strides[2], strides[3], InnermostFirst(pitch)[3]};
 }
 

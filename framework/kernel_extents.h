@@ -10,16 +10,16 @@
 
 namespace brivon::zelk::ops {
 
-struct Extents4 {
+struct KernelExtents {
   std::array<uint32_t, 4> entries;
 
   uint32_t operator[](size_t dimension) const { return entries[dimension]; }
-  bool operator==(const Extents4&) const = default;
+  bool operator==(const KernelExtents&) const = default;
 };
-Extents4 InnermostFirst(const Shape_V2_0& shape);
-Extents4 InnermostFirst(const Offset_V2_0& offset);
+KernelExtents InnermostFirst(const Shape_V2_0& shape);
+KernelExtents InnermostFirst(const Offset_V2_0& offset);
 // The distance in elements between neighbours along each dimension.
-Extents4 Strides(const Shape_V2_0& pitch);
+KernelExtents Strides(const Shape_V2_0& pitch);
 // The same without the innermost dimension, whose neighbours touch, and with the outermost pitch
 // behind it: the order of some kernels' records.
 std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch);

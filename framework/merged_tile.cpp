@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {

@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "framework/broadcast.h"
-#include "framework/extents.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

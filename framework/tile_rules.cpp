@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
@@ -77,14 +77,14 @@ bool FitsFourDimensions(const Tile& tile) {
          std::all_of(tile.job.outputs.begin(), tile.job.outputs.end(), fits);
 }
 
-bool FitsKernel(const Tile& tile, const MergedTile& merged) {
+bool MergedTileFillsOutput(const Tile& tile, const MergedTile& merged) {
   return HaveEqualSize(tile) &&
          (merged.source_shape.dims == merged.destination_shape.dims ||
           RefuseExtents(tile, tile.job.inputs[0])) &&
          FitsFourDimensions(tile, merged.rank);
 }
 
-bool FitsKernel(const Tile& tile, bool broadcasts) {
+bool InputsFillOutput(const Tile& tile, bool broadcasts) {
   if (!FitsFourDimensions(tile)) return false;
   const size_t described = tile.op.GetOpInfo().inputs.size();  // the constants follow
   const std::span inputs(tile.job.inputs.data(), std::min(tile.job.inputs.size(), described));

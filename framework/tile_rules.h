@@ -20,9 +20,9 @@ bool HaveEqualSize(const Tile& tile, size_t input = 0);
 bool HaveEqualExtents(const Tile& tile, size_t input = 0);
 bool FitsFourDimensions(const Tile& tile);
 // Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
-bool FitsKernel(const Tile& tile, const MergedTile& merged);
+bool MergedTileFillsOutput(const Tile& tile, const MergedTile& merged);
 // The same for kernels that take every operand as it is. Inputs that broadcast may have a single
 // element where another has more; constants that the operator added may have any size.
-bool FitsKernel(const Tile& tile, bool broadcasts);
+bool InputsFillOutput(const Tile& tile, bool broadcasts);
 
 }  // namespace brivon::zelk::ops

@@ -280,9 +280,10 @@ TEST(ChannelShuffleTest, TheLogTellsHowAKernelWasChosen) {
                                 "DEBUG: [VLX NN] ChannelShuffle::GenKernels: numGroups =2\n"));
   EXPECT_THAT(lines, HasSubstr("clFlags =  -DIN_TILE_SIZE=800  -DOUT_TILE_SIZE=800  -DLOAD4 "
                                "-DREST_INNER -DDATA_TYPE=uchar -DSRC_SPACE=__fast_global "));
-  EXPECT_THAT(lines, EndsWith("ChannelShuffle::GenKernels:use pre-build kernel binary: u8_l1_even\n"
-                              "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args\n"
-                              "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args: same Mem\n"));
+  EXPECT_THAT(lines,
+              EndsWith("ChannelShuffle::GenKernels:use pre-build kernel binary: u8_l1_even\n"
+                       "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args\n"
+                       "DEBUG: [VLX NN] ChannelShuffle::kernel.set Binary Args: same Mem\n"));
 }
 
 }  // namespace

@@ -42,8 +42,8 @@ TEST(TileGeometryTest, OperandsOfDifferentRankMeetAtTheInnermostDimension) {
 }
 
 TEST(TileGeometryTest, StridesCountFromTheInnermostDimension) {
-  EXPECT_EQ(Strides(Shape_V2_0{{{2, 3, 4}}}), (Extents4{1, 4, 12, 24}));
-  EXPECT_EQ(InnermostFirst(Shape_V2_0{{{2, 3, 4}}}), (Extents4{4, 3, 2, 1}));
+  EXPECT_EQ(Strides(Shape_V2_0{{{2, 3, 4}}}), (KernelExtents{1, 4, 12, 24}));
+  EXPECT_EQ(InnermostFirst(Shape_V2_0{{{2, 3, 4}}}), (KernelExtents{4, 3, 2, 1}));
 }
 
 TEST(TileGeometryTest, OffsetsCountInTheTilesOwnShape) {

@@ -9,7 +9,7 @@
 
 #include "framework/broadcast.h"
 #include "framework/data_type.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "tests/random_networks.h"
 #include "tests/replay.h"
 

@@ -1,10 +1,10 @@
-#include "ops/template/halide_common.h"
+#include "engines/halide_common.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "platform/android_log.h"
 #include "tests/host.h"
 

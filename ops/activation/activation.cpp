@@ -2,12 +2,12 @@
 // and tanh.
 #include <cmath>
 
+#include "engines/halide_common.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/activation/elementwise_tile.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -183,7 +183,7 @@ class Activation : public Operator {
 
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile, merged)) return false;
+    if (!MergedTileFillsOutput(tile, merged)) return false;
     const TileBlock block{InnermostFirst(merged.source_shape), {1, 1, 1, 1}, {1, 1, 1, 1}};
     const uint32_t row = block.extents[0];
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);

@@ -12,9 +12,9 @@
 namespace brivon::zelk::ops {
 
 struct TileBlock {
-  Extents4 extents;
-  Extents4 source_strides;
-  Extents4 destination_strides;
+  KernelExtents extents;
+  KernelExtents source_strides;
+  KernelExtents destination_strides;
 };
 static_assert(sizeof(TileBlock) == 48);
 

@@ -1,6 +1,6 @@
 // The exponential function, element by element.
+#include "engines/elementwise_template.h"
 #include "framework/registration.h"
-#include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 

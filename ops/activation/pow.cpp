@@ -42,7 +42,7 @@ class Pow : public Operator {
 
   bool Generate(const Tile& tile) override {
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile, merged)) return false;
+    if (!MergedTileFillsOutput(tile, merged)) return false;
     const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 

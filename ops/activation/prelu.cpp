@@ -2,26 +2,26 @@
 #include <algorithm>
 #include <optional>
 
-#include "framework/extents.h"
+#include "engines/binary_support_check.h"
+#include "engines/halide_common.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/activation/elementwise_tile.h"
-#include "ops/template/binary_support_check.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
 // What the kernels know of a tile.
 struct PReluTile {
-  Extents4 input_extents;
-  Extents4 output_extents;
-  Extents4 alpha_extents;
-  Extents4 alpha_strides;
-  Extents4 input_strides;
-  Extents4 output_strides;
+  KernelExtents input_extents;
+  KernelExtents output_extents;
+  KernelExtents alpha_extents;
+  KernelExtents alpha_strides;
+  KernelExtents input_strides;
+  KernelExtents output_strides;
 };
 static_assert(sizeof(PReluTile) == 96);
 
@@ -47,7 +47,7 @@ bool IsAlphaShapeSupported(const Shape_V2_0& input, const Shape_V2_0& alpha) {
 // 0 when alpha has the input's shape, 1 when their rows differ in length, 2 when a row of slopes
 // repeats.
 int8_t BroadcastMode(const Shape_V2_0& input, const Shape_V2_0& alpha) {
-  const Extents4 a = InnermostFirst(input), b = InnermostFirst(alpha);
+  const KernelExtents a = InnermostFirst(input), b = InnermostFirst(alpha);
   if (a == b) return 0;
   return a[0] == b[0] ? 2 : 1;
 }
@@ -56,9 +56,10 @@ int8_t BroadcastMode(const Shape_V2_0& input, const Shape_V2_0& alpha) {
 // Nothing when they aren't all there.
 std::optional<uint64_t> AlphaStart(const TileTensorInfo_V2_0& input,
                                    const TileTensorInfo_V2_0& alpha) {
-  const Extents4 extents = InnermostFirst(input.shape), slopes = InnermostFirst(alpha.shape);
-  const Extents4 from = InnermostFirst(input.src_offset), own = InnermostFirst(alpha.src_offset);
-  const Extents4 strides = Strides(alpha.pitch);
+  const KernelExtents extents = InnermostFirst(input.shape), slopes = InnermostFirst(alpha.shape);
+  const KernelExtents from = InnermostFirst(input.src_offset),
+                      own = InnermostFirst(alpha.src_offset);
+  const KernelExtents strides = Strides(alpha.pitch);
   uint64_t start = 0;
   for (size_t i = 0; i < 4; ++i) {
     if (slopes[i] <= extents[i]) continue;
@@ -136,13 +137,13 @@ class PRelu : public Operator {
     if (!is_leaky_ && !alike) {
       ZELK_LOG(WARNING) << "Cannot merge successfully due to different srcShape for input " << 1;
       const bool broadcasts = ElementCount(alpha.shape) != ElementCount(input.shape);
-      if (!HaveEqualSize(tile) || !FitsKernel(tile, broadcasts)) return std::nullopt;
+      if (!HaveEqualSize(tile) || !InputsFillOutput(tile, broadcasts)) return std::nullopt;
       return PReluTile{InnermostFirst(input.shape), InnermostFirst(output.shape),
                        InnermostFirst(alpha.shape), Strides(alpha.pitch),
                        Strides(input.pitch),        Strides(output.pitch)};
     }
     const MergedTile merged = MergeTileShapes(input, output);
-    if (!FitsKernel(tile, merged)) return std::nullopt;
+    if (!MergedTileFillsOutput(tile, merged)) return std::nullopt;
     const Shape_V2_0& alpha_shape = is_leaky_ ? alpha.shape : merged.source_shape;
     const Shape_V2_0& alpha_pitch = is_leaky_ ? alpha.pitch : merged.source_pitch;
     return PReluTile{InnermostFirst(merged.source_shape), InnermostFirst(merged.destination_shape),

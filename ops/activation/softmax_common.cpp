@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <span>
 
-#include "framework/extents.h"
 #include "framework/option_text.h"
+#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {

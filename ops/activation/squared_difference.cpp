@@ -1,14 +1,14 @@
 // (input 0 - input 1) squared, element by element.
 #include <algorithm>
 
+#include "engines/binary_support_check.h"
+#include "engines/halide_common.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 #include "ops/activation/elementwise_tile.h"
-#include "ops/template/binary_support_check.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -134,7 +134,7 @@ class SquaredDifference : public Operator {
       return tile.Refuse("the tiles of both inputs need one shape and pitch");
     }
     const MergedTile merged = MergeTileShapes(tile.job.inputs[0], tile.job.outputs[0]);
-    if (!FitsKernel(tile, merged)) return false;
+    if (!MergedTileFillsOutput(tile, merged)) return false;
     const TileBlock block = MakeTileBlock(merged);
     const uint32_t row = block.extents[0];
 

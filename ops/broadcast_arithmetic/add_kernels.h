@@ -1,7 +1,7 @@
 // The kernels that add. Sub runs them too.
 #pragma once
 
-#include "ops/template/binary_operator.h"
+#include "engines/binary_operator.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,6 +1,6 @@
 // The quotient of two tensors.
+#include "engines/binary_operator.h"
 #include "framework/registration.h"
-#include "ops/template/binary_operator.h"
 
 namespace brivon::zelk::ops {
 namespace {

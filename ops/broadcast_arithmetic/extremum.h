@@ -1,7 +1,7 @@
 // What Maximum and Minimum share.
 #pragma once
 
-#include "ops/template/binary_operator.h"
+#include "engines/binary_operator.h"
 
 namespace brivon::zelk::ops {
 

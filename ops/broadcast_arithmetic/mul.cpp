@@ -1,10 +1,10 @@
 // Multiplication, element by element.
+#include "engines/binary_support_check.h"
+#include "engines/elementwise_template.h"
+#include "engines/rescaling.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "ops/template/binary_support_check.h"
-#include "ops/template/elementwise_template.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -1,7 +1,7 @@
 // What Equal, NotEqual, GreaterEqual and LessEqual share: all but the names of their kernels.
 #pragma once
 
-#include "ops/template/binary_operator.h"
+#include "engines/binary_operator.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,9 +1,9 @@
 #include "ops/comparison/elementwise_comparison.h"
 
+#include "engines/binary_support_check.h"
+#include "engines/rescaling.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
-#include "ops/template/binary_support_check.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -1,7 +1,7 @@
 // What Greater and Less have in common: all but their names.
 #pragma once
 
-#include "ops/template/elementwise_template.h"
+#include "engines/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,7 +1,7 @@
 // Converts the stored values of a tensor to another element type; quantisation plays no part.
+#include "engines/elementwise_template.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
-#include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 

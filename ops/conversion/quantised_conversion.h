@@ -2,8 +2,8 @@
 // turns them back. The integers share one scale and zero point, or each channel has its own.
 #pragma once
 
+#include "engines/elementwise_template.h"
 #include "framework/data_type.h"
-#include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 

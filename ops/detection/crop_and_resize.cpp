@@ -3,9 +3,9 @@
 #include <string>
 
 #include "framework/custom_options.h"
-#include "framework/extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "engines/rescaling.h"
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

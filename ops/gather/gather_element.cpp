@@ -3,14 +3,14 @@
 #include <optional>
 #include <string>
 
+#include "engines/rescaling.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/extents.h"
 #include "framework/option_text.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -2,12 +2,12 @@
 // place of the axis.
 #include <string>
 
-#include "framework/extents.h"
+#include "engines/generated_arguments.h"
+#include "engines/halide_common.h"
+#include "engines/rescaling.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "ops/gather/gather.h"
-#include "ops/template/generated_arguments.h"
-#include "ops/template/halide_common.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "framework/description.h"
-#include "framework/extents.h"
 #include "framework/option_text.h"
+#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 #include "ops/gather/gather.h"

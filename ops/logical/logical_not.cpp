@@ -1,9 +1,9 @@
 // The opposite of each truth value.
-#include "framework/extents.h"
+#include "engines/halide_common.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/logical/logical_operator.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 
@@ -25,7 +25,7 @@ class LogicalNot : public Operator {
   void ProposeTiles() override { ops::ProposeTiles({}, op_info.inputs, false, log, tile_info); }
 
   bool Generate(const Tile& tile) override {
-    if (!FitsKernel(tile, false)) return false;
+    if (!InputsFillOutput(tile, false)) return false;
     const MappedMemory input_memory = tile.Map(tile.job.inputs[0]);
     const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
     const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "ops/template/binary_operator.h"
+#include "engines/binary_operator.h"
 
 namespace brivon::zelk::ops {
 

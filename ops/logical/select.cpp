@@ -1,9 +1,9 @@
 // Chooses between inputs 0 and 1 by input 2, element by element.
+#include "engines/elementwise_template.h"
+#include "engines/rescaling.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
-#include "ops/template/elementwise_template.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

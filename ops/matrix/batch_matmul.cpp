@@ -9,12 +9,12 @@
 #include <string>
 #include <utility>
 
+#include "engines/halide_common.h"
 #include "framework/description.h"
-#include "framework/extents.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "ops/matrix/batch_matmul_launches.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "framework/extents.h"
 #include "framework/operator.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "ops/matrix/batch_matmul_plan.h"
 
 namespace brivon::zelk::ops {

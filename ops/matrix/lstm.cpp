@@ -8,11 +8,11 @@
 #include <string_view>
 #include <utility>
 
-#include "framework/extents.h"
+#include "engines/halide_common.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {

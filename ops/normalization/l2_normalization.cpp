@@ -5,15 +5,15 @@
 #include <limits>
 #include <optional>
 
+#include "engines/generated_arguments.h"
+#include "engines/halide_common.h"
+#include "engines/tile_proposal.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/extents.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
-#include "ops/template/generated_arguments.h"
-#include "ops/template/halide_common.h"
-#include "ops/template/tile_proposal.h"
 
 namespace brivon::zelk::ops {
 namespace {

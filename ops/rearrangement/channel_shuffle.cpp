@@ -6,7 +6,7 @@
 
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/rearrangement/shuffled_tile.h"
@@ -128,7 +128,7 @@ class ChannelShuffle : public Operator {
   size_t InputCount() const override { return axis_.has_table ? 2 : 1; }
 
   bool Generate(const Tile& tile) override {
-    if (!FitsKernel(tile, false)) return false;
+    if (!InputsFillOutput(tile, false)) return false;
     const std::optional<ShuffledTile> shuffled = ShuffledTile::Describe(tile, axis_);
     if (!shuffled) return false;
 

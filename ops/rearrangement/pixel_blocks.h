@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
-#include "framework/extents.h"
 #include "framework/operator.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_storage.h"
 #include "ops/reduction/reduction_rules.h"

@@ -2,15 +2,15 @@
 #include <algorithm>
 #include <limits>
 
-#include "framework/extents.h"
+#include "engines/generated_arguments.h"
+#include "engines/halide_common.h"
+#include "engines/rescaling.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reduction_rules.h"
-#include "ops/template/generated_arguments.h"
-#include "ops/template/halide_common.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {

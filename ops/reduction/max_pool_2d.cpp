@@ -3,15 +3,15 @@
 #include <limits>
 #include <optional>
 
-#include "framework/extents.h"
+#include "engines/rescaling.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reduction_rules.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -40,7 +40,7 @@ struct TileArguments {
 std::optional<TileArguments> DescribeTile(const Tile& tile, int32_t stride) {
   const Shape_V2_0 &output = tile.job.outputs[0].shape, &output_pitch = tile.job.outputs[0].pitch;
   const Shape_V2_0& input_pitch = tile.job.inputs[0].pitch;
-  const Extents4 extents = InnermostFirst(output);
+  const KernelExtents extents = InnermostFirst(output);
   TileInfo4D param4D{{}, OuterStrides(input_pitch), OuterStrides(output_pitch)};
   bool fits = true;
   for (size_t k = 0; k < 4; ++k) {

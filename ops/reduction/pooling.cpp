@@ -4,7 +4,7 @@
 #include <cmath>
 #include <tuple>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "ops/reduction/reduction_rules.h"
 
 namespace brivon::zelk::ops {

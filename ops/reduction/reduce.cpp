@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "engines/rescaling.h"
 #include "framework/description.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
@@ -12,7 +13,6 @@
 #include "framework/registration.h"
 #include "ops/reduction/reduced_axes.h"
 #include "ops/reduction/reduction_rules.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -68,7 +68,7 @@ struct TilePosition {
   uint8_t lastTileInAxis = 1;
 
   TilePosition(const TileInfo4D& tile, const ReducedAxes& axes, const Shape_V2_0& input) {
-    const Extents4 whole = InnermostFirst(input);
+    const KernelExtents whole = InnermostFirst(input);
     for (size_t d = 0; d < 4; ++d) {
       if (!axes.Has(d)) continue;
       const int64_t end = int64_t{tile.inOffset[d]} + tile.inShape[d];
@@ -139,7 +139,8 @@ class Reduce : public Operator {
       return false;
     }
     const ReducedAxes axes = AxesOf(info);
-    return axes.HaveOutputRank(check) && FitsKernel(check, BasicTile(info.inputs[0].shape, axes)) &&
+    return axes.HaveOutputRank(check) &&
+           HasShortExtents(check, BasicTile(info.inputs[0].shape, axes)) &&
            (is_any || FitsQuantParms(check, info));
   }
 
@@ -201,8 +202,8 @@ class Reduce : public Operator {
     if (!HasShortStrides(tile)) return false;
     const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
-    const Extents4 offset = InnermostFirst(input.src_offset);
-    const Extents4 &in = reduced->input_strides, &out = reduced->output_strides;
+    const KernelExtents offset = InnermostFirst(input.src_offset);
+    const KernelExtents &in = reduced->input_strides, &out = reduced->output_strides;
     const TileInfo4D param4D{reduced->input_extents, reduced->output_extents,
                              {in[1], in[2], in[3]},  {out[1], out[2], out[3]},
                              offset.entries,         axes_.Reduce(offset, 0).entries};

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "engines/rescaling.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
@@ -13,7 +14,6 @@
 #include "framework/tile_position.h"
 #include "ops/reduction/reduced_axes.h"
 #include "ops/reduction/reduction_rules.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -142,7 +142,7 @@ class ReduceMath : public Operator {
       check.log({"inappropriate output shape."});
       return false;  // without a reason
     }
-    if (!(FitsKernel(check, BasicTile(input, axes)) && check.EightBitOperandsAreQuantised() &&
+    if (!(HasShortExtents(check, BasicTile(input, axes)) && check.EightBitOperandsAreQuantised() &&
           check.OutputScaleIsNotZero(0) && check.OutputZeroPointFitsByte(0))) {
       return false;
     }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -46,7 +46,7 @@ bool ReducedAxes::HaveOutputRank(SupportCheck& check) const {
 }
 
 std::optional<uint32_t> ReducedAxes::ReducedCount(const Shape_V2_0& input) const {
-  Extents4 extents = InnermostFirst(input);
+  KernelExtents extents = InnermostFirst(input);
   for (size_t d = 0; d < 4; ++d) {
     if (!Has(d)) extents.entries[d] = 1;
   }
@@ -58,7 +58,7 @@ uint32_t ReducedAxes::RemainingCount(const Shape_V2_0& input) const {
       .value_or(std::numeric_limits<uint32_t>::max());
 }
 
-Extents4 ReducedAxes::Reduce(Extents4 input, uint32_t value) const {
+KernelExtents ReducedAxes::Reduce(KernelExtents input, uint32_t value) const {
   for (size_t d = 0; d < 4; ++d) {
     if (Has(d)) input.entries[d] = value;
   }
@@ -66,8 +66,8 @@ Extents4 ReducedAxes::Reduce(Extents4 input, uint32_t value) const {
 }
 
 ShapeOffset ReducedAxes::OutputTile(const ShapeOffset& input) const {
-  const Extents4 extents = Reduce(InnermostFirst(input.first), 1);
-  const Extents4 offsets = Reduce(InnermostFirst(input.second), 0);
+  const KernelExtents extents = Reduce(InnermostFirst(input.first), 1);
+  const KernelExtents offsets = Reduce(InnermostFirst(input.second), 0);
   ShapeOffset output;
   for (size_t d = input_rank_; d-- > 0;) {
     if (Has(d) && !stay_) continue;
@@ -91,8 +91,8 @@ Shape_V2_0 ReducedAxes::AlignWithInput(const Shape_V2_0& output) const {
 
 std::optional<ReducedTile> ReducedAxes::Describe(const Tile& tile) const {
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-  const Extents4 extents = InnermostFirst(input.shape);
-  const Extents4 remaining = Reduce(extents, 1);
+  const KernelExtents extents = InnermostFirst(input.shape);
+  const KernelExtents remaining = Reduce(extents, 1);
   if (*std::max_element(extents.entries.begin(), extents.entries.end()) > kLargestExtent ||
       InnermostFirst(AlignWithInput(output.shape)) != remaining ||
       (!stay_ && output.pitch.dims.size() < RemainingRank())) {
@@ -108,7 +108,7 @@ std::optional<ReducedTile> ReducedAxes::Describe(const Tile& tile) const {
   return reduced;
 }
 
-bool FitsKernel(SupportCheck& check, const Shape_V2_0& tile) {
+bool HasShortExtents(SupportCheck& check, const Shape_V2_0& tile) {
   for (size_t d = 0; d < tile.dims.size(); ++d) {
     // What is longer isn't cut.
     if (tile.dims[d] > kLargestExtent && !check.InputExtent(0, d, kLargestExtent)) return false;

@@ -21,8 +21,8 @@ bool HasAxes(SupportCheck& check, const ZelkOpInfo_V2_0& info, int32_t largest);
 struct ReducedTile {
   std::array<uint16_t, 4> input_extents;
   std::array<uint16_t, 4> output_extents;
-  Extents4 input_strides;
-  Extents4 output_strides;
+  KernelExtents input_strides;
+  KernelExtents output_strides;
 };
 
 // Dimensions count from the innermost one.
@@ -45,7 +45,7 @@ class ReducedAxes {
   uint32_t RemainingCount(const Shape_V2_0& input) const;
 
   // Extents or offsets of input 0 with this value in place of the reduced ones.
-  Extents4 Reduce(Extents4 input, uint32_t value) const;
+  KernelExtents Reduce(KernelExtents input, uint32_t value) const;
   ShapeOffset OutputTile(const ShapeOffset& input) const;
   // Extents or pitches of output 0 where input 0 has the dimensions that they belong to.
   Shape_V2_0 AlignWithInput(const Shape_V2_0& output) const;
@@ -62,6 +62,6 @@ class ReducedAxes {
 };
 
 // Whether the kernels take every extent of the tile that an operator proposes for input 0.
-bool FitsKernel(SupportCheck& check, const Shape_V2_0& tile);
+bool HasShortExtents(SupportCheck& check, const Shape_V2_0& tile);
 
 }  // namespace brivon::zelk::ops

@@ -1,6 +1,6 @@
 #include "ops/reduction/reduction_rules.h"
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -4,15 +4,15 @@
 #include <limits>
 #include <optional>
 
+#include "engines/rescaling.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
-#include "framework/extents.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "ops/reduction/reduction_rules.h"
-#include "ops/template/rescaling.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -89,11 +89,11 @@ static_assert(sizeof(TileInfo4D) == 64);
 std::optional<TileInfo4D> DescribeTile(const TileJob_V2_0& job) {
   const TileTensorInfo_V2_0 &input = job.inputs[0], &values = job.outputs[0],
                             &positions = job.outputs[1];
-  const Extents4 from = InnermostFirst(input.shape), to = InnermostFirst(values.shape);
+  const KernelExtents from = InnermostFirst(input.shape), to = InnermostFirst(values.shape);
   TileInfo4D tile{
       {}, {}, OuterStrides(input.pitch), OuterStrides(values.pitch), OuterStrides(positions.pitch)};
   // Each row has its values and its positions, though kernels aren't told how many positions.
-  const auto rows = [](const Extents4& extents) {
+  const auto rows = [](const KernelExtents& extents) {
     return uint64_t{extents[1]} * extents[2] * extents[3];
   };
   bool fits = rows(from) == rows(to) && to == InnermostFirst(positions.shape);

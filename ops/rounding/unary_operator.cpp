@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <span>
 
+#include "engines/halide_common.h"
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -41,7 +41,7 @@ void UnaryOperator::ProposeTiles() {
 
 bool UnaryOperator::Generate(const Tile& tile) {
   const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-  if (!FitsKernel(tile, false)) return false;
+  if (!InputsFillOutput(tile, false)) return false;
   const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
   const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
   const OperandGeometry input(flattened[0]), output(flattened[1]);

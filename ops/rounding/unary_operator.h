@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "engines/generated_arguments.h"
+#include "engines/tile_proposal.h"
 #include "framework/operator.h"
-#include "ops/template/generated_arguments.h"
-#include "ops/template/tile_proposal.h"
 
 namespace brivon::zelk::ops {
 

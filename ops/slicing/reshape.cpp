@@ -2,7 +2,7 @@
 // the start of the other.
 #include <algorithm>
 
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "framework/tile_storage.h"
 #include "ops/slicing/copying_operator.h"

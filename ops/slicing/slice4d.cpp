@@ -2,7 +2,7 @@
 #include <cstdint>
 
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {

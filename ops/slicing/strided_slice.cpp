@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "framework/description.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/registration.h"
 #include "ops/slicing/slice_operator.h"
 

@@ -28,10 +28,10 @@
 #include <span>
 #include <vector>
 
+#include "engines/binary_support_check.h"
+#include "engines/generated_arguments.h"
+#include "engines/tile_proposal.h"
 #include "framework/operator.h"
-#include "ops/template/binary_support_check.h"
-#include "ops/template/generated_arguments.h"
-#include "ops/template/tile_proposal.h"
 
 namespace brivon::zelk::ops {
 
@@ -98,7 +98,7 @@ class BinaryOperator : public Operator {
   ShapeOffset MergeTiles(const ShapeOffset& tile1, const ShapeOffset& tile2) const;
 
   bool broadcasts_ = false;
-  std::array<bool, 4> repeats1_, repeats2_;  // in which dimensions each input does
+  std::array<bool, 4> repeats_[2];  // in which dimensions each input does, innermost first
 };
 
 }  // namespace brivon::zelk::ops

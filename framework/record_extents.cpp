@@ -1,4 +1,4 @@
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
-#include "ops/template/rescaling.h"
+#include "engines/rescaling.h"
 
 #include <cmath>
 
+#include "engines/halide_common.h"
 #include "framework/quantisation.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {

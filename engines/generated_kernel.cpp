@@ -1,10 +1,10 @@
-#include "ops/template/generated_kernel.h"
+#include "engines/generated_kernel.h"
 
 #include <algorithm>
 #include <string>
 
+#include "engines/generated_arguments.h"
 #include "framework/option_text.h"
-#include "ops/template/generated_arguments.h"
 
 namespace brivon::zelk::ops {
 namespace {

@@ -1,11 +1,11 @@
 // Kernel generation of the operators with two inputs.
 #include <algorithm>
 
+#include "engines/binary_operator.h"
+#include "engines/halide_common.h"
 #include "framework/broadcast.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
-#include "ops/template/binary_operator.h"
-#include "ops/template/halide_common.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -46,7 +46,8 @@ void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames
 }  // namespace
 
 bool BinaryOperator::Generate(const Tile& tile) {
-  if (!FitsKernel(tile, broadcasts_) || (broadcasts_ && !HoldOutput(tile))) return false;
+  if (!InputsFillOutput(tile, broadcasts_) || (broadcasts_ && !InputsHoldOutput(tile)))
+    return false;
   const BinaryTable& table = this->table();
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);
@@ -75,7 +76,7 @@ bool BinaryOperator::Generate(const Tile& tile) {
         return one.type == op_info.inputs[0].type && one.broadcasts == broadcasts_;
       });
   const auto map_input = [&](size_t i, OperandGeometry& input, const FourValues& strides) {
-    uint32_t begin = input.LeaveOutRepeated(strides, i == 0 ? repeats1_ : repeats2_);
+    uint32_t begin = input.LeaveOutRepeated(strides, repeats_[i]);
     if (broadcasts_) begin += FirstElement(op_info, tile.job, i);
     return tile.Map(tile.job.inputs[i].memhdl,
                     uint64_t{begin} * ElementSize(op_info.inputs[i].type));

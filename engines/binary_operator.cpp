@@ -1,11 +1,11 @@
 // Planning; kernel generation is in binary_generation.cpp.
-#include "ops/template/binary_operator.h"
+#include "engines/binary_operator.h"
 
 #include <algorithm>
 
+#include "engines/halide_common.h"
 #include "framework/custom_options.h"
-#include "framework/extents.h"
-#include "ops/template/halide_common.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 
@@ -23,10 +23,10 @@ void BinaryOperator::ShowStrideOptions() const {
 
 void BinaryOperator::Prepare() {
   if (table().compares && log.is_on()) ShowStrideOptions();
-  broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats1_, repeats2_);
+  broadcasts_ = HalideCommon::IsBroadcast(op_info, repeats_[0], repeats_[1]);
   if (!table().logs_values_last) return;
-  log({{"_input1_bc[<i>] = ", repeats1_},
-       {"_input2_bc[<i>] = ", repeats2_},
+  log({{"_input1_bc[<i>] = ", repeats_[0]},
+       {"_input2_bc[<i>] = ", repeats_[1]},
        {"broadcast = ", broadcasts_}});
 }
 
@@ -57,8 +57,6 @@ ShapeOffset BinaryOperator::MergeTiles(const ShapeOffset& tile1, const ShapeOffs
   const size_t rank =
       std::min<size_t>(std::max(tile1.first.dims.size(), tile2.first.dims.size()), 4);
   const bool is_one_shape = tile1.first.dims == tile2.first.dims;
-  std::array<bool, 4> repeats1, repeats2;
-  HalideCommon::IsBroadcast(op_info, repeats1, repeats2);
 
   RecordExtents shape = FourEntries(tile1.first.dims, 1);
   RecordExtents offset = FourEntries(tile1.second.offsets, 0);
@@ -68,7 +66,7 @@ ShapeOffset BinaryOperator::MergeTiles(const ShapeOffset& tile1, const ShapeOffs
     const auto size1 = static_cast<int32_t>(shape[d]), size2 = static_cast<int32_t>(shape2[d]);
     // Where input 0 repeats, only input 1 knows which part of the output this is.
     const bool follows_tile2 =
-        is_one_shape ? repeats1[3 - d] : size1 < size2 || (size1 == size2 && offset[d] == 0);
+        is_one_shape ? repeats_[0][3 - d] : size1 < size2 || (size1 == size2 && offset[d] == 0);
     if (!follows_tile2) continue;
     shape[d] = shape2[d];
     offset[d] = offset2[d];

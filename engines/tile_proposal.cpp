@@ -1,4 +1,4 @@
-#include "ops/template/tile_proposal.h"
+#include "engines/tile_proposal.h"
 
 #include <algorithm>
 #include <utility>

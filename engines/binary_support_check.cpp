@@ -1,12 +1,12 @@
-#include "ops/template/binary_support_check.h"
+#include "engines/binary_support_check.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "framework/extents.h"
+#include "engines/halide_common.h"
+#include "engines/rescaling.h"
 #include "framework/quantisation.h"
-#include "ops/template/halide_common.h"
-#include "ops/template/rescaling.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {

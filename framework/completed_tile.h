@@ -13,7 +13,7 @@ namespace brivon::zelk::ops {
 // and all of a constant for one without a size. Inputs beyond the known ones go, outputs beyond
 // those of the description, and dimensions of 1 that no tensor of it has. Nothing when the tile is
 // like that already, as most are.
-std::optional<TileJob_V2_0> MakeWhole(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
-                                      size_t known_inputs);
+std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
+                                         size_t known_inputs);
 
 }  // namespace brivon::zelk::ops

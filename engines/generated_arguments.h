@@ -9,9 +9,9 @@
 #include <span>
 #include <utility>
 
-#include "framework/extents.h"
-#include "ops/template/generated_kernel.h"
-#include "ops/template/rescaling.h"
+#include "engines/generated_kernel.h"
+#include "engines/rescaling.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,4 +1,4 @@
-#include "framework/whole_tile.h"
+#include "framework/completed_tile.h"
 
 #include <algorithm>
 #include <vector>
@@ -28,7 +28,7 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
   values.erase(values.begin(), values.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
+void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
   if (shape.empty() && tensor.lifetime == kConstantLifetime) shape = tensor.shape.dims;
@@ -61,8 +61,8 @@ void MakeWhole(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
 
 }  // namespace
 
-std::optional<TileJob_V2_0> MakeWhole(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
-                                      size_t known_inputs) {
+std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
+                                         size_t known_inputs) {
   const auto are_whole = [](const std::vector<TileTensorInfo_V2_0>& operands,
                             const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
@@ -80,7 +80,7 @@ std::optional<TileJob_V2_0> MakeWhole(const TileJob_V2_0& job, const ZelkOpInfo_
   const auto make_whole = [](std::vector<TileTensorInfo_V2_0>& operands,
                              const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      MakeWhole(operands[i], tensors[i]);
+      CompleteTile(operands[i], tensors[i]);
     }
   };
   make_whole(whole.inputs, info.inputs);

@@ -1,10 +1,10 @@
-#include "ops/template/elementwise_extents.h"
+#include "engines/elementwise_extents.h"
 
 #include <algorithm>
 
 #include "framework/broadcast.h"
 #include "framework/data_type.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
@@ -55,7 +55,7 @@ bool IsPadded(const Tile& tile) {
   });
 }
 
-bool FollowOutput(const Tile& tile) {
+bool InputsFollowOutput(const Tile& tile) {
   const bool is_padded = IsPadded(tile);
   const uint32_t row = TileExtents(tile.job.outputs[0]).shape[3];
   for (size_t i = 0; i < tile.op.GetOpInfo().inputs.size(); ++i) {

@@ -1,4 +1,4 @@
-#include "ops/template/halide_common.h"
+#include "engines/halide_common.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "engines/elementwise_extents.h"
+#include "engines/elementwise_template.h"
 #include "framework/broadcast.h"
 #include "framework/option_text.h"
 #include "framework/tile_position.h"
 #include "framework/tile_rules.h"
-#include "ops/template/elementwise_extents.h"
-#include "ops/template/elementwise_template.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -82,8 +82,8 @@ bool ElementwiseTemplate::Generate(const Tile& tile) {
     tile.log("<opname>::GenKernelsBroadcast: ",
              {{"", [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   }
-  if (!FitsKernel(tile, is_broadcast_)) return false;
-  if (!(is_broadcast_ ? HoldOutput(tile) : FollowOutput(tile))) return false;
+  if (!InputsFillOutput(tile, is_broadcast_)) return false;
+  if (!(is_broadcast_ ? InputsHoldOutput(tile) : InputsFollowOutput(tile))) return false;
   const MappedTile mapped = MapOperands(tile);
   tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
            {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "framework/call_log.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 

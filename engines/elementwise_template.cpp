@@ -1,11 +1,11 @@
 // Planning: what the host learns before it asks for device work.
-#include "ops/template/elementwise_template.h"
+#include "engines/elementwise_template.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "framework/broadcast.h"
-#include "framework/extents.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {

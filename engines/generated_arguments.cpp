@@ -1,4 +1,4 @@
-#include "ops/template/generated_arguments.h"
+#include "engines/generated_arguments.h"
 
 namespace brivon::zelk::ops {
 
