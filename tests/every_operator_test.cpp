@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <functional>
 #include <set>
@@ -13,6 +14,7 @@
 #include "platform/device_runtime.h"
 #include "tests/kept_log.h"
 #include "tests/operator_examples.h"
+#include "tests/registered_operators.h"
 #include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
@@ -127,11 +129,11 @@ TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
     EXPECT_TRUE(whole.starts_with(appended) && appended != whole) << appended;
     return kAsExpected;
   };
-  for (const char* entry_point : kEntryPoints) {
+  const auto refuse_each = [&](const char* entry_point, int status) {
     const bool is_argument = std::string(entry_point) == "clSetKernelArg";
     int ignored = 0;
     for (int after = 0;; after += is_argument ? kArgumentStep : 1) {
-      const Trial trial = Try([&] { return refuse(entry_point, CL_OUT_OF_RESOURCES, after); });
+      const Trial trial = Try([&] { return refuse(entry_point, status, after); });
       if (trial.outcome == kNotCalled) break;
       if (trial.outcome == kAnsweredTrue) {
         ++ignored;
@@ -141,6 +143,11 @@ TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
       EXPECT_NE(trial.output, "") << entry_point << " " << after << " is refused in silence";
     }
     EXPECT_LE(ignored, is_argument ? GetParam().optional_arguments : 0) << entry_point;
+  };
+  for (const char* entry_point : kEntryPoints) refuse_each(entry_point, CL_OUT_OF_RESOURCES);
+  // A command of which the host gets no event can't be waited for.
+  for (const char* entry_point : kEntryPoints) {
+    if (std::string_view(entry_point).starts_with("clBatch")) refuse_each(entry_point, CL_SUCCESS);
   }
 }
 
@@ -160,6 +167,70 @@ TEST_P(EveryOperatorTest, SaysWhenATileLacksOperands) {
       EXPECT_NE(trial.output.find("ERROR: "), std::string::npos) << kept << ": " << trial.output;
     }
   }
+}
+
+TEST_P(EveryOperatorTest, TakesATileWhoseShapeLeavesALeadingOneOut) {
+  Tile tile = GetParam().tile;
+  for (std::vector<Operand>* operands : {&tile.inputs, &tile.outputs}) {
+    for (Operand& operand : *operands) {
+      if (operand.shape.size() == 1 || operand.shape[0] != 1) continue;
+      operand.pitch = operand.shape;
+      operand.shape.erase(operand.shape.begin());
+    }
+  }
+  EXPECT_EQ(Launches(GetParam(), tile), Launches(GetParam()));
+}
+
+// A description with an operand too many is another operator's, or nonsense.
+TEST(OperatorExamplesTest, CountTheirOperands) {
+  std::string careless;
+  for (const OperatorExample& example : OperatorExamples()) {
+    for (const bool is_input : {true, false}) {
+      ZelkOpInfo_V2_0 info = example.info;
+      std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
+      tensors.push_back(tensors.back());
+      if (Host::Refusal(info).empty()) careless += example.name + (is_input ? "+in " : "+out ");
+    }
+  }
+  EXPECT_EQ(careless, "");
+}
+
+// Of the others, hosts give each tile memory of its own.
+TEST(OperatorExamplesTest, FollowATileWithinItsStorage) {
+  std::string staying;
+  for (const OperatorExample& example : OperatorExamples()) {
+    KeptLog log(5);
+    const auto stays = [&](std::vector<Operand> Tile::*list, size_t i) {
+      std::string launches[2];
+      for (const uint32_t first : {0, 1}) {
+        Tile tile = example.tile;
+        Operand& operand = (tile.*list)[i];
+        operand.pitch = operand.shape;
+        ++operand.pitch[0];
+        operand.offset.assign(operand.shape.size(), 0);
+        operand.offset[0] = first;
+        launches[first] = EveryOperatorTest::Launches(example, tile);
+      }
+      EXPECT_FALSE(launches[0].starts_with("refused")) << example.name << i;
+      return launches[0] == launches[1];
+    };
+    std::string operands;
+    bool all_stay = true;
+    for (const auto list : {&Tile::inputs, &Tile::outputs}) {
+      // Behind the described inputs, operators have constants of their own.
+      const size_t count = list == &Tile::inputs ? example.info.inputs.size() : SIZE_MAX;
+      for (size_t i = 0; i < std::min((example.tile.*list).size(), count); ++i) {
+        const bool does_stay = stays(list, i);
+        all_stay = all_stay && does_stay;
+        if (does_stay) operands += (list == &Tile::inputs ? "/in" : "/out") + std::to_string(i);
+      }
+    }
+    if (!operands.empty()) staying += example.name + (all_stay ? "" : operands) + " ";
+  }
+  EXPECT_EQ(staying,
+            "Activation Pow/in1 PRelu SoftMax LogSoftmax MaxPool2D Reduce ReduceMath LayerNorm/in1 "
+            "CropAndResize BatchMatMul LSTM Fill DepthToSpace SpaceToDepth Concatenation Split "
+            "Reshape Slice4D StridedSlice ");
 }
 
 TEST(OperatorExamplesTest, NeedOnlyTheSizesThatAreRead) {
@@ -217,16 +288,19 @@ INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamp
                          [](const auto& info) { return info.param.name; });
 
 TEST(OperatorExamplesTest, NoClassIsLeftOut) {
-  std::set<const void*> classes, shown;
-  for (const OpContent& entry : RegisterationTable::GetTable()) {
-    const auto* creator = reinterpret_cast<const void*>(entry.creator);
-    classes.insert(creator);
-    for (const OperatorExample& example : OperatorExamples()) {
-      if (entry.Serves(example.info.opcode, example.info.custom_opname)) shown.insert(creator);
+  const std::vector<OpContent>& table = RegisterationTable::GetTable();
+  const std::vector<std::string> names = RegisteredOperators();
+  std::set<std::string> missing(names.begin(), names.end());
+  for (const OperatorExample& example : OperatorExamples()) {
+    const auto shown = std::find_if(table.begin(), table.end(), [&](const OpContent& entry) {
+      return entry.Serves(example.info.opcode, example.info.custom_opname);
+    });
+    ASSERT_NE(shown, table.end()) << example.name;
+    for (const OpContent& entry : table) {  // its class may serve other operators, too
+      if (entry.creator == shown->creator) missing.erase(OperatorName(entry.opcode, entry.name));
     }
   }
-  constexpr size_t kProbes = 2;  // classes that other tests register
-  EXPECT_EQ(shown.size(), classes.size() - kProbes);
+  EXPECT_THAT(missing, testing::IsEmpty()) << "each class wants a row in operator_examples.cpp";
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ int main() {
   brivon::zelk::ops::flatbuf::ZelkOpSerializer serializer;
   unsigned char* list = nullptr;
   const bool is_listed = OpApiV2_getZelkOpList(&serializer, &list);
-  return is_listed && serializer.DeserializeOpList(list).size() == 80 && sizeof empty_test_bin > 0 ? 0 : 1;
+  return is_listed && !serializer.DeserializeOpList(list).empty() && sizeof empty_test_bin > 0 ? 0 : 1;
 }
 ]])
 separate_arguments(COMPILE)

@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <deque>
 #include <functional>
+#include <tuple>
+#include <type_traits>
 
 #include "framework/registration.h"
 #include "platform/android_log.h"
@@ -192,14 +194,62 @@ TEST_F(OpApiV2Test, AHandleThatCantBeRetainedStaysTheHosts) {
   }
 }
 
+// Calls it with so many pointers, which lead nowhere; the others are null.
+template <class Answer, class... Arguments>
+void CallWithPointers(size_t count, Answer (*entry_point)(Arguments...)) {
+  static std::max_align_t nowhere;
+  const auto make = [&]<class Argument>(Argument) -> Argument {
+    if constexpr (std::is_pointer_v<Argument>) {
+      return count == 0 ? nullptr : (--count, static_cast<Argument>(static_cast<void*>(&nowhere)));
+    }
+    return {};
+  };
+  std::apply(entry_point, std::tuple<Arguments...>{make(Arguments{})...});
+}
+
 TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {
-  OpApiV2_getVersion(nullptr);
-  EXPECT_FALSE(OpApiV2_getTileInfo(nullptr, 0, nullptr));
-  EXPECT_FALSE(OpApiV2_createZelkOp(0, nullptr, nullptr, nullptr, nullptr, 0, nullptr));
-  EXPECT_THAT(Log(),
-              testing::ElementsAre("ERROR: OpApiV2_getVersion fail. version is nullptr.",
-                                   "ERROR: OpApiV2_getTileInfo fail. zelkContextPtr is nullptr.",
-                                   "ERROR: OpApiV2_createZelkOp fail. name is nullptr."));
+  const auto check = [&](const std::string& name, auto* entry_point,
+                         const std::vector<std::string>& pointers) {
+    for (size_t i = 0; i < pointers.size(); ++i) {
+      CallWithPointers(i, entry_point);
+      EXPECT_THAT(
+          Log(), testing::ElementsAre("ERROR: " + name + " fail. " + pointers[i] + " is nullptr."));
+    }
+  };
+#define CHECK_POINTERS(name, ...) check(#name, name, {__VA_ARGS__})
+  CHECK_POINTERS(OpApiV2_getVersion, "version");
+  CHECK_POINTERS(OpApiV2_isSupportedOpFn, "bufZelkOpInfo", "errMsg");
+  CHECK_POINTERS(OpApiV2_isActivationSupportedFn, "bufZelkOpInfo");
+  CHECK_POINTERS(OpApiV2_isDynamicShapeSupportedFn, "bufZelkOpInfo");
+  CHECK_POINTERS(OpApiV2_isHighAddrSupportedFn, "bufZelkOpInfo");
+  CHECK_POINTERS(OpApiV2_createOpSerializer, "opSerializerHdl");
+  CHECK_POINTERS(OpApiV2_destroyOpSerializer, "opSerializerHdl");
+  CHECK_POINTERS(OpApiV2_getZelkOpList, "opSerializerHdl", "bufOpList");
+  // It does without a delegate.
+  CHECK_POINTERS(OpApiV2_createZelkOp, "name", "bufZelkOpInfo", "zelkContextHdl", "zelkContextHdl",
+                 "allocator");
+  CHECK_POINTERS(OpApiV2_destroyContext, "zelkContextPtr");
+  CHECK_POINTERS(OpApiV2_initialize, "zelkContextPtr");
+  CHECK_POINTERS(OpApiV2_getFusionInfo, "zelkContextPtr", "bufFusionInfo");
+  CHECK_POINTERS(OpApiV2_getTileInfo, "zelkContextPtr", "bufTileInfo");
+  CHECK_POINTERS(OpApiV2_getInputShapePreferPitch, "zelkContextPtr", "bufShapes", "bufPreferPitch");
+  CHECK_POINTERS(OpApiV2_getOutputShapeOffset, "zelkContextPtr", "bufInputShapeOffset",
+                 "bufOutputShapeOffset");
+  CHECK_POINTERS(OpApiV2_getOutputShapePreferPitch, "zelkContextPtr", "bufShapes",
+                 "bufPreferPitchs");
+  CHECK_POINTERS(OpApiV2_requestInternalMemory, "zelkContextPtr", "bufInputShape");
+  CHECK_POINTERS(OpApiV2_getZelkOpInfo, "zelkContextPtr", "bufZelkOpInfo");
+  CHECK_POINTERS(OpApiV2_setTileInfo, "zelkContextPtr", "bufTileInfo");
+  CHECK_POINTERS(OpApiV2_getInputShapeOffset, "zelkContextPtr", "bufOutputShapeOffset",
+                 "bufInputShapeOffset");
+  CHECK_POINTERS(OpApiV2_getTiledLayerInfo, "zelkContextPtr", "bufTileShapeOffset",
+                 "bufTiledLayerInfo");
+  CHECK_POINTERS(OpApiV2_setLayerList, "zelkContextPtr", "hdlLayerList");
+  CHECK_POINTERS(OpApiV2_getOpBaseVersion, "zelkContextPtr", "opBaseVersion");
+  CHECK_POINTERS(OpApiV2_getComputeCycle, "zelkContextPtr", "bufTileJob", "computeCycle");
+  CHECK_POINTERS(OpApiV2_genKernels, "zelkContextPtr", "bufOpenclInfo", "waitEventsHdl",
+                 "eventsHdl", "bufTileJob");
+#undef CHECK_POINTERS
 }
 
 TEST_F(OpApiV2Test, AnOpcodeWithoutOperatorIsReportedAndItsIdStaysUnknown) {

@@ -44,7 +44,7 @@ OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors&
 // `inputs` tensors and one output, all alike.
 OperatorExample Elementwise(std::string name, BuiltinOperator opcode, TensorDataType type,
                             size_t inputs = 1, TensorDataType output = Invalid) {
-  const Dims dims = {2, 3, 64};
+  const Dims dims = {1, 2, 3, 64};
   return Example(std::move(name), opcode, Tensors(inputs, Make(type, dims)),
                  {Make(output == Invalid ? type : output, dims)});
 }
@@ -72,14 +72,14 @@ void AddElementwise(std::vector<OperatorExample>& all) {
   all.push_back(Elementwise("Mul", MUL, Int8, 2));
   all.push_back(Elementwise("NnLog", LOG, Float32));
   all.push_back(Elementwise("NotEqual", NOT_EQUAL, Int8, 2, Bool));
-  all.push_back(
-      Example("Pow", POW, {Make(Float32, {2, 64}), Make(Float32, {1})}, {Make(Float32, {2, 64})}));
+  all.push_back(Example("Pow", POW, {Make(Float32, {1, 2, 64}), Make(Float32, {1})},
+                        {Make(Float32, {1, 2, 64})}));
   all.push_back(Elementwise("PRelu", PRELU, Int8, 2));
   all.push_back(Elementwise("Quantize", QUANTIZE, Float32, 1, Int8));
   all.push_back(Elementwise("ROUND", ROUND, Float16));
   all.push_back(Example("Select", SELECT,
-                        {Make(Int8, {2, 64}), Make(Int8, {2, 64}), Make(Bool, {2, 64})},
-                        {Make(Int8, {2, 64})}));
+                        {Make(Int8, {1, 2, 64}), Make(Int8, {1, 2, 64}), Make(Bool, {1, 2, 64})},
+                        {Make(Int8, {1, 2, 64})}));
   all.push_back(Elementwise("SquaredDifference", SQUARED_DIFFERENCE, Int8, 2));
   all.push_back(Elementwise("Sub", SUB, UInt8, 2));
 }
@@ -87,14 +87,14 @@ void AddElementwise(std::vector<OperatorExample>& all) {
 void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   SoftmaxOptions softmax;
   softmax.mBeta = 1;
-  softmax.mAxis = 1;
-  all.push_back(Example("SoftMax", SOFTMAX, {Make(Int8, {4, 64})},
-                        {MakeTensor(Int8, {4, 64}, 1.0f / 256, -128)}, softmax));
+  softmax.mAxis = 2;
+  all.push_back(Example("SoftMax", SOFTMAX, {Make(Int8, {1, 4, 64})},
+                        {MakeTensor(Int8, {1, 4, 64}, 1.0f / 256, -128)}, softmax));
   LogSoftmaxOptions log_softmax;
   log_softmax.mBeta = 1;
-  log_softmax.mAxis = 1;
-  all.push_back(Example("LogSoftmax", LOG_SOFTMAX, {Make(Float32, {4, 64})},
-                        {Make(Float32, {4, 64})}, log_softmax));
+  log_softmax.mAxis = 2;
+  all.push_back(Example("LogSoftmax", LOG_SOFTMAX, {Make(Float32, {1, 4, 64})},
+                        {Make(Float32, {1, 4, 64})}, log_softmax));
 
   Pool2DOptions pool;
   pool.mStrideH = pool.mStrideW = 2;
@@ -103,21 +103,21 @@ void AddAlongAnAxis(std::vector<OperatorExample>& all) {
   all.push_back(Example("AveragePool2D", AVERAGE_POOL_2D, before, after, pool));
   all.push_back(Example("MaxPool2D", MAX_POOL_2D, before, after, pool));
 
-  static const std::vector<int32_t> axes = {0, 1};
-  const Tensors reduced = {Make(Int8, {4, 5, 64}), MakeConstant(Int32, {2}, axes)};
-  all.push_back(Example("Reduce", REDUCE_MAX, reduced, {Make(Int8, {64})}, ReducerOptions()));
+  static const std::vector<int32_t> axes = {1, 2};
+  const Tensors reduced = {Make(Int8, {1, 4, 5, 64}), MakeConstant(Int32, {2}, axes)};
+  all.push_back(Example("Reduce", REDUCE_MAX, reduced, {Make(Int8, {1, 64})}, ReducerOptions()));
   all.back().tile.inputs.pop_back();  // kernels know the axes
-  all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {64})}));
+  all.push_back(Example("ReduceMath", MEAN, reduced, {Make(Int8, {1, 64})}));
   all.back().tile.inputs.pop_back();
 
-  static const std::vector<uint32_t> last = {1};
-  const Tensors searched = {Make(Int8, {4, 64}), MakeConstant(UInt32, {1}, last)};
-  all.push_back(Example("ArgMax", ARG_MAX, searched, {Make(Int32, {4})}));
+  static const std::vector<uint32_t> last = {2};
+  const Tensors searched = {Make(Int8, {1, 4, 64}), MakeConstant(UInt32, {1}, last)};
+  all.push_back(Example("ArgMax", ARG_MAX, searched, {Make(Int32, {1, 4})}));
   all.back().tile.inputs.pop_back();
-  all.push_back(Example("ArgMin", ARG_MIN, searched, {Make(Int32, {4})}));
+  all.push_back(Example("ArgMin", ARG_MIN, searched, {Make(Int32, {1, 4})}));
   all.back().tile.inputs.pop_back();
-  all.push_back(Example("TopK", TOPK_V2, {Make(Float16, {4, 64}), Make(Int32, {1})},
-                        {Make(Float16, {4, 8}), Make(Int32, {4, 8})}));
+  all.push_back(Example("TopK", TOPK_V2, {Make(Float16, {1, 4, 64}), Make(Int32, {1})},
+                        {Make(Float16, {1, 4, 8}), Make(Int32, {1, 4, 8})}));
 }
 
 void AddNorms(std::vector<OperatorExample>& all) {
@@ -132,8 +132,8 @@ void AddNorms(std::vector<OperatorExample>& all) {
   all.push_back(
       Example("LayerNorm", Describe(static_cast<int32_t>(OwnOperator::LAYER_NORM),
                                     {image, axis, channels, channels}, {image}, &layer_norm)));
-  all.push_back(Example("L2Normalization", L2_NORMALIZATION, {Make(Int8, {4, 64}), axis},
-                        {MakeTensor(Int8, {4, 64}, 1.0f / 128, 0)}));
+  all.push_back(Example("L2Normalization", L2_NORMALIZATION, {Make(Int8, {1, 4, 64}), axis},
+                        {MakeTensor(Int8, {1, 4, 64}, 1.0f / 128, 0)}));
   all.back().tile.inputs.pop_back();  // kernels know the axis
 }
 
@@ -149,8 +149,8 @@ void AddDetection(std::vector<OperatorExample>& all) {
 
 void AddMatrix(std::vector<OperatorExample>& all) {
   OperatorExample matmul =
-      Example("BatchMatMul", BATCH_MATMUL, {Make(Int8, {2, 5, 40}), Make(Int8, {2, 40, 9})},
-              {Make(Int8, {2, 5, 9})}, BatchMatMulOptions{});
+      Example("BatchMatMul", BATCH_MATMUL, {Make(Int8, {1, 5, 40}), Make(Int8, {1, 40, 9})},
+              {Make(Int8, {1, 5, 9})}, BatchMatMulOptions{});
   matmul.tile.inputs.insert(matmul.tile.inputs.end(), 2, {kL1, {64}});  // its own tables
   all.push_back(matmul);
 
@@ -158,9 +158,9 @@ void AddMatrix(std::vector<OperatorExample>& all) {
 }
 
 void AddMoving(std::vector<OperatorExample>& all) {
-  static const std::vector<int32_t> filled = {2, 64};
-  all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {2}, filled), Make(Int8, {1})},
-                        {Make(Int8, {2, 64})}));
+  static const std::vector<int32_t> filled = {1, 2, 64};
+  all.push_back(Example("Fill", FILL, {MakeConstant(Int32, {3}, filled), Make(Int8, {1})},
+                        {Make(Int8, {1, 2, 64})}));
 
   GatherOptions axis;
   axis.mAxis = 0;

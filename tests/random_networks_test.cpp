@@ -10,7 +10,7 @@
 #include <set>
 #include <sstream>
 
-#include "zelk/op_api.h"
+#include "tests/registered_operators.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -119,10 +119,10 @@ TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
 }
 
 TEST(RandomOperatorsTest, NoRegistrationIsLeftOut) {
-  std::vector<std::tuple<int, std::string, std::string>> list;
-  GetZelkOpList(&list);
-  constexpr size_t kProbes = 3;  // that other tests register
-  EXPECT_EQ(list.size(), RandomOperators().size() + kProbes);
+  std::set<std::string> missing;
+  for (const std::string& name : RegisteredOperators()) missing.insert(name);
+  for (const RandomOperator& op : RandomOperators()) missing.erase(op.name);
+  EXPECT_THAT(missing, testing::IsEmpty()) << "each wants a row in random_descriptions.cpp";
 }
 
 }  // namespace

@@ -1,0 +1,24 @@
+#include "tests/registered_operators.h"
+
+#include "zelk/op_api.h"
+
+namespace brivon::zelk::ops::test {
+
+std::string OperatorName(int32_t opcode, const std::string& custom_opname) {
+  if (opcode == kCustomOpcode) return "custom_" + custom_opname;
+  const std::string name = EnumName(static_cast<BuiltinOperator>(opcode));
+  return name.empty() ? EnumName(static_cast<OwnOperator>(opcode)) : name;
+}
+
+std::vector<std::string> RegisteredOperators() {
+  std::vector<std::tuple<int, std::string, std::string>> list;
+  GetZelkOpList(&list);
+  std::vector<std::string> names;
+  for (const auto& [opcode, custom_opname, version] : list) {
+    std::string name = OperatorName(opcode, custom_opname);
+    if (!name.empty() && name != "custom_PROBE") names.push_back(std::move(name));
+  }
+  return names;
+}
+
+}  // namespace brivon::zelk::ops::test
