@@ -161,13 +161,13 @@ TileTensorInfo_V2_0 TileOperand(const Tensor_V2_0& tensor, uint64_t memory, uint
 void PrintCommands(const std::string& batch_text, const char* layer) {
   std::istringstream lines(batch_text);
   for (std::string line; std::getline(lines, line);) {
-    const bool is_launch = line.starts_with("launch ");
-    if (!is_launch && !line.starts_with("copy ")) continue;
+    const bool is_launch = line.rfind("launch ", 0) == 0;
+    if (!is_launch && line.rfind("copy ", 0) != 0) continue;
     std::string what = "a copy";
     if (is_launch) what = line.substr(7, line.find(':') - 7);
     if (what.size() > 40) what = what.substr(0, 37) + "...";
     std::printf("  %-8s %-42s %s\n", layer, what.c_str(),
-                line.ends_with(" after 0") ? "nothing" : "the layer before");
+                line.substr(line.rfind(' ')) == " 0" ? "nothing" : "the layer before");
   }
 }
 
@@ -208,12 +208,13 @@ int main() {
   for (uint32_t id = 0; id < network.size(); ++id) {
     const ZelkOpInfo_V2_0& info = network[id].info;
     MemDelegateHandle delegate(new MemDelegate{&memory, id, {}}, [](MemDelegate* d) { delete d; });
+    std::vector<Shape_V2_0> shapes;  // no tile is larger
+    for (const Tensor_V2_0& input : info.inputs) shapes.push_back(input.shape);
     Check(OpApiV2_createZelkOp(static_cast<uint32_t>(info.opcode), "",
                                serializer.SerializeZelkOpInfo(info), &delegate, &context, id,
                                &allocator) &&
               OpApiV2_initialize(context, id) &&
-              OpApiV2_requestInternalMemory(context, id,
-                                            serializer.SerializeShapes({info.inputs[0].shape})),
+              OpApiV2_requestInternalMemory(context, id, serializer.SerializeShapes(shapes)),
           "Creating an operator");
   }
 

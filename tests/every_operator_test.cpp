@@ -113,6 +113,16 @@ TEST_P(EveryOperatorTest, LaunchesATileOfWhatItSupports) {
   EXPECT_EQ(launches.find("empty_test_bin"), std::string::npos) << launches;
 }
 
+TEST_P(EveryOperatorTest, HasAProgramWhereItWantsItsTiles) {
+  Host host;
+  Plan(host, GetParam());
+  Tile tile = GetParam().tile;
+  for (std::vector<Operand>* operands : {&tile.inputs, &tile.outputs}) {
+    for (Operand& operand : *operands) operand.kind = host.GetFusionInfo().io_to_l1 ? kL1 : kDram;
+  }
+  EXPECT_EQ(host.Generate(tile).find("empty_test_bin"), std::string::npos);
+}
+
 TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
   const std::string whole = Launches(GetParam());
   // Refuses one call, and tells whether the operator owned up to it.

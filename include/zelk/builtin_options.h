@@ -29,7 +29,7 @@ enum class OwnOperator : int32_t {
 };
 const char* EnumName(OwnOperator value);
 
-// Pairs of padding before and after, one for each padded dimension.
+// Pairs of padding before and after, one for each dimension: batch, height, width and channels.
 struct Padding {
   std::vector<std::pair<int, int>> pad_size;
 

@@ -3,15 +3,25 @@
 //
 // What holds for the tiles that a host generates, whichever interface it uses:
 //
+// - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
+//   empty kernel is launched, which computes nothing, and GenKernels answers true after an ERROR
+//   line that names the placement.
+// - Cut by input tiles, and take the output tiles that GetOutputShapeOffset names. For BatchMatMul
+//   it doesn't: there, X's and Y's tiles have all of K, and the output tile has the rows of the one
+//   and the columns of the other, each as transposed.
+// - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators whose inputs have
+//   the output's shape or broadcast to it.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
-// - Cut BatchMatMul, TopK and ReduceMath by input tiles, and take the output tiles that
-//   GetOutputShapeOffset names for them.
+// - Constants that an operator adds for itself follow the described inputs in every tile.
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
 //   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. So do tiles of Pow and
 //   SquaredDifference need it, whose offset counts in rows of the tile, and CEIL, ROUND and NnLog
 //   refuse others.
+// - Activation, Fill, LogSoftmax and SoftMax want tiles without gaps, LayerNorm rows at one
+//   distance, and InstanceNorm whole rows from the first channel on, at one distance in the input
+//   and the output.
 // - The boxes of DetectionPostprocess lie packed by four.
 #pragma once
 

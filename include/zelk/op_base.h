@@ -20,12 +20,15 @@ inline constexpr uint64_t kNoMemoryHandle = ~uint64_t{0};
 class HostMemoryInterface {
  public:
   virtual ~HostMemoryInterface() = default;
-  // The layer range says how long the memory is needed; the last argument is always 0.
+  // The layer range says how long the memory is needed. A size can be 0; the last argument always
+  // is.
   virtual uint64_t AllocateMemory(uint32_t layer_id, int32_t size,
                                   std::pair<int32_t, int32_t> layer_range, MemoryType type,
                                   MemoryMode mode, std::string name, uint32_t reserved) = 0;
+  // Tells the kind of memory that was granted, too: 1 for L1, 2 or 3 for larger memory.
   virtual MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) = 0;
-  // Adds a constant of the operator's own to the layer: writable memory, or null.
+  // Adds a constant of the operator's own to the layer: writable memory, or null. The operator
+  // fills it before Initialize returns.
   virtual void* AddProprietaryConstTensor(uint32_t layer_id, int32_t size, std::string name) = 0;
 };
 
@@ -56,6 +59,7 @@ class ZelkOpBase : public ZelkOpAllocator {
   virtual void Initialize() {}
   virtual FusionInfo_V2_0& GetFusionInfo() { return fusion_info; }
   virtual TileInfo_V2_0& GetTileInfo() { return tile_info; }
+  // The storage that tiles of these shapes need. Kernels may touch all of it.
   virtual std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
     return shapes;
   }
@@ -63,6 +67,7 @@ class ZelkOpBase : public ZelkOpAllocator {
   virtual std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
     return shapes;
   }
+  // Takes the largest tile of every input. A host may ask again: the last call counts.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, and one event a launch to `events`.
   virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,

@@ -34,7 +34,8 @@ enum class TensorDataType : int32_t {
   Bfloat16 = 13,
 };
 
-// The kind of a device memory. Requests for internal memory also use values above 3.
+// The kind of a device memory: 1 lies on the chip (L1), 2 and 3 are larger. A request for internal
+// memory names 1, or 4 or 5, which leave the kind to the host.
 using MemoryType = uint32_t;
 inline constexpr MemoryType kNoMemory = 0;
 inline constexpr MemoryType kL1Memory = 1;  // on-chip, address space __fast_global
@@ -146,17 +147,17 @@ struct ZelkOpInfo_V1_0 {
 struct FusionInfo_V1_0 {
   int32_t type = kNoFusion;  // FusionType
   ZelkOpInfo_V1_0 op_info;
-  bool io_to_l1 = true;
-  bool const_to_l1 = true;
+  bool io_to_l1 = true;     // whether tiles belong in L1, or else in larger memory
+  bool const_to_l1 = true;  // the same for constants
 };
 
 struct TileInfo_V1_0 {
   int32_t type = kPlainTiles;        // TileType
   int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
-  int32_t tile_axis = -1;
-  std::vector<Shape_V1_0> basic_tile_shape;
-  bool need_bepad = false;
+  int32_t tile_axis = -1;                    // the dimension to cut along, or -1 for any
+  std::vector<Shape_V1_0> basic_tile_shape;  // for each input, the smallest tile worth cutting
+  bool need_bepad = false;                   // whether the host pads the tensor's edges as follows
   PadInfo_V1_0 padinfo;
   uint16_t io_shift = 256;
   bool fixed_tile = false;
@@ -166,14 +167,14 @@ struct TileInfo_V1_0 {
 
 struct TileTensorInfo_V1_0 {
   uint64_t memhdl = 0;
-  Shape_V1_0 shape;    // the tile's extent
-  Shape_V1_0 pitch;    // the extent of its storage
-  Offset_V1_0 offset;  // its position inside the storage
-  PadInfo_V1_0 padding;
+  Shape_V1_0 shape;      // the tile's extent
+  Shape_V1_0 pitch;      // the extent of its storage
+  Offset_V1_0 offset;    // its position inside the storage
+  PadInfo_V1_0 padding;  // what TileInfo asked for, at those edges of the tensor that the tile has
   bool backendpad = false;
-  Shape_V1_0 src_shape;
+  Shape_V1_0 src_shape;  // of the whole tensor
   uint64_t src_memhdl = 0;
-  Offset_V1_0 src_offset;
+  Offset_V1_0 src_offset;  // the tile's position in it
 };
 
 struct TileJob_V1_0 {
