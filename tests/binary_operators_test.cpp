@@ -154,6 +154,29 @@ TEST(BinaryOperatorsTest, EveryKernelTakesItsArguments) {
   }
 }
 
+TEST(BinaryOperatorsTest, BytesWithoutQuantisationAreTakenAsTheyAre) {
+  const auto generate = [](int opcode, std::vector<float> scales,
+                           std::vector<int32_t> zero_points) {
+    Tensor_V2_0 bytes = MakeTensor(Type::UInt8, {8});
+    bytes.quant_params.scale = std::move(scales);
+    bytes.quant_params.zero_point = std::move(zero_points);
+    Host host;
+    host.Create(
+        Describe(opcode, {bytes, bytes}, {Compares(opcode) ? MakeTensor(Type::Bool, {8}) : bytes}));
+    return host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}});
+  };
+  for (const int opcode : {kMaximum, kMinimum, kEqual, kNotEqual, kGreaterEqual, kLessEqual}) {
+    const std::string as_they_are = ", u32 0, u32 1073741824, u8 0";
+    EXPECT_THAT(generate(opcode, {}, {}),
+                testing::HasSubstr("buffer out0+0" + as_they_are + as_they_are +
+                                   (Compares(opcode) ? "" : ", u8 0, u32 1073741824, u8 18") +
+                                   ", u32 0, u32 0, u32 0, u32 0, u32 8"));
+    EXPECT_EQ(generate(opcode, {}, {}), generate(opcode, {1}, {0}));
+    EXPECT_EQ(generate(opcode, {0.5f}, {}), generate(opcode, {0.5f}, {0}));
+    EXPECT_EQ(generate(opcode, {0.5f, 0.5f}, {3, 3, 3}), generate(opcode, {0.5f}, {3}));
+  }
+}
+
 // Of an input that holds more than the tile, every row is read from where the tile starts.
 TEST(BinaryOperatorsTest, ALargerInputKeepsItsRows) {
   Host host;

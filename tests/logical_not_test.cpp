@@ -86,6 +86,16 @@ TEST(LogicalNotTest, TheKernelRunsInL1) {
   }
 }
 
+// The kernel's last arguments have no names.
+TEST(LogicalNotTest, TheLogEndsWithTheNamedArguments) {
+  Host host;
+  host.Create(Describe(kLogicalNot, {Bool({8})}, {Bool({8})}));
+  KeptLog log(1);
+  host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}});
+  EXPECT_THAT(log.Take(),
+              testing::HasSubstr("kernel_0: argument _output_stride_3 = 8\nDEBUG: clFlags = "));
+}
+
 // A program may do without the last arguments, but not without the others.
 TEST(LogicalNotTest, RefusedArguments) {
   Host host;

@@ -31,6 +31,7 @@ inline bool HasTruthValues(const SupportCheck& rules) {
          check.Types(kTruthValues, kTruthValues) && check.Dimensions() && check.Shapes() &&
          check.ShapesMeet();
 }
+
 constexpr BinaryTable LogicalTable(std::span<const BinaryVariant> variants) {
   return {.input_types = kTruthValues,
           .variants = variants,
