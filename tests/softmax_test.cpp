@@ -218,6 +218,9 @@ TEST_F(SoftMaxTest, NoRowIsLongerThanItsTensorsOrThanTheMemoryForNumerators) {
   for (const auto& c : cases) {
     EXPECT_EQ(host.Generate({{{kL1, c.rows}}, {{kL1, c.rows}}}) != "refused", c.is_computed);
   }
+  // A request that fails leaves the memory that is there.
+  EXPECT_FALSE(host.RequestInternalMemory({{{{12, kDynamicDimension}}}}));
+  EXPECT_EQ(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
   ASSERT_TRUE(host.RequestInternalMemory({{{{12, 300}}}}));
   EXPECT_NE(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
 }

@@ -58,9 +58,10 @@ class SoftMax : public SoftmaxOperator {
                       << "::RequestInternalMemory(), wrong rank or axis, (rank + axis) < 0";
       return false;
     }
-    const int64_t blocks = (int64_t{inputs[0].dims.back()} - 1) / 128 + 1;
-    numerator_count_ = 128 * blocks;
-    return Reserve(numerator_handle_, "request_numerator_buffer", 4 * numerator_count_);
+    const uint64_t count = 128 * ((int64_t{inputs[0].dims.back()} - 1) / 128 + 1);
+    if (!Reserve(numerator_handle_, "request_numerator_buffer", 4 * count)) return false;
+    numerator_count_ = count;
+    return true;
   }
 
   bool Generate(const Tile& tile) override {
