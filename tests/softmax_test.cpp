@@ -327,5 +327,16 @@ TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
   EXPECT_EQ(value[1], "DEBUG: [VLX NN] Softmax::GenKernels: Init: beta=1");
 }
 
+TEST_F(SoftMaxTest, TheLogNamesNoArgumentsOfTheEmptyKernel) {
+  Host host;
+  host.Create(Describe(Float16, {1, 8}));
+  KeptLog log(1);
+  host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}});
+  EXPECT_THAT(log.Take(),
+              testing::HasSubstr("set args of fp32\nDEBUG: [VLX NN] Softmax::set_arg: "));
+  host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kDram, {1, 8}}}});
+  EXPECT_THAT(log.Take(), testing::Not(testing::ContainsRegex("set.arg")));
+}
+
 }  // namespace
 }  // namespace brivon::zelk::ops::test

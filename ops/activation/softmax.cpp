@@ -47,6 +47,8 @@ class SoftMax : public SoftmaxOperator {
  private:
   static constexpr KernelWords kWords =
       SoftmaxWords("<name>::GenKernels: Create a new kernel with binary header(<variant>)",
+                   "<name>::set_arg: arg_index=<index> err=<status>\n"
+                   "<name>::SetArg <index>\n <outcome>\t\narg name:<argument>",
                    "<name>::GenKernels addNDRangeKernelVLX Done\nNDrange enqueue softmax success");
 
   void Prepare() override { beta_ = OptionsOf<SoftmaxOptions>(op_info)->mBeta; }
@@ -100,6 +102,7 @@ class SoftMax : public SoftmaxOperator {
                      return BuildCLFlags(rows) +
                             (numerator.InL1() ? "-DFAST_GLOBAL_NUMERATOR=1 " : "");
                    }}});
+    if (rows.input.InL1() != rows.output.InL1()) return;  // the empty kernel takes none
     tile.log({{"set args of ", is_quantised ? "asym8" : "fp32"}});
     tile.log("<name>::set_arg: ",
              {{"memobj is ", place(rows.input)}, {"memobj is ", place(rows.output)}});
