@@ -126,6 +126,34 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
   }
 }
 
+TEST(ActivationTest, TheLogTellsWhatATileLaunches) {
+  const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {64});
+  const struct {
+    int opcode;
+    Tensor_V2_0 input, output;
+    const char* lines;
+  } cases[] = {
+      {kLogistic, MakeTensor(Type::UInt8, {64}, 0.5f, 3),
+       MakeTensor(Type::UInt8, {64}, 1 / 256.f, 0),
+       "DEBUG: [VLX NN] Activation::flag: -DADDR_SPACE_SRC=__fast_global "
+       "-DUREG_SPACE_SRC=uni_fast_global_uchar_ptr_t -DADDR_SPACE_DST=__fast_global "
+       "-DUREG_SPACE_DST=uni_fast_global_uchar_ptr_t -DASYM_U8 -cl-restrict-access\n"
+       "DEBUG: [VLX NN] Activation::GenKernels: tileRank=1\n"},
+      {kTanh, f16, f16,
+       "DEBUG: [VLX NN] Activation::flag: -DADDR_SPACE_SRC=__fast_global "
+       "-DUREG_SPACE_SRC=uni_fast_global_half_ptr_t -DADDR_SPACE_DST=__fast_global "
+       "-DUREG_SPACE_DST=uni_fast_global_half_ptr_t -DFLOAT16 -cl-restrict-access\n"},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Describe(c.opcode, {c.input}, {c.output}));
+    KeptLog log(1);
+    host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}});
+    EXPECT_EQ(log.Take(), "DEBUG: [VLX NN] Activation::GenKernels: [0/1]\n" + std::string(c.lines) +
+                              "DEBUG: [VLX NN] Activation::kernel New a kernel\n");
+  }
+}
+
 TEST(ActivationTest, BoundsStayInsideTheType) {
   const Tensor_V2_0 fine = MakeTensor(Type::Int8, {64}, 1e-30f, 0);
   Host host;

@@ -159,17 +159,20 @@ TEST(FillTest, TheLogShowsTheBoxOfEveryTile) {
   host.Create(DescribeFill(UInt16, {300, 300}));
   ASSERT_TRUE(host.RequestInternalMemory({}));
   KeptLog log(1);
-  for (MemoryType value : {kDram, kL1}) {  // the second has no program
+  constexpr char kKnownToLackAProgram[] = "DEBUG: [VLX NN] Fill::Not support fill data type.\n";
+  for (const auto& [value, is_known] : {std::pair{kDram, false}, {kL1, false}, {kL1, true}}) {
     host.Generate({.inputs = {{kDram, {2}}, {value, {1}}}, .outputs = {{kDram, {300, 300}}}});
-    EXPECT_THAT(log.Take(), testing::HasSubstr("DEBUG: [VLX NN] Fill::  uc_pattern_size=2\n"
-                                               "DEBUG: [VLX NN] Fill::       us_size[0]=1\n"
-                                               "DEBUG: [VLX NN] Fill::       us_size[1]=1\n"
-                                               "DEBUG: [VLX NN] Fill::       us_size[2]=300\n"
-                                               "DEBUG: [VLX NN] Fill::       us_size[3]=600\n"
-                                               "DEBUG: [VLX NN] Fill::     ui_row_pitch=600\n"
-                                               "DEBUG: [VLX NN] Fill::   ui_slice_pitch=180000\n"
-                                               "DEBUG: [VLX NN] Fill::    ui_cube_pitch=180000\n"
-                                               "DEBUG: [VLX NN] Fill::output_shape_rank=2\n"));
+    const std::string lines = log.Take();
+    EXPECT_EQ(lines.find(kKnownToLackAProgram) != lines.npos, is_known);
+    EXPECT_THAT(lines, testing::HasSubstr("DEBUG: [VLX NN] Fill::  uc_pattern_size=2\n"
+                                          "DEBUG: [VLX NN] Fill::       us_size[0]=1\n"
+                                          "DEBUG: [VLX NN] Fill::       us_size[1]=1\n"
+                                          "DEBUG: [VLX NN] Fill::       us_size[2]=300\n"
+                                          "DEBUG: [VLX NN] Fill::       us_size[3]=600\n"
+                                          "DEBUG: [VLX NN] Fill::     ui_row_pitch=600\n"
+                                          "DEBUG: [VLX NN] Fill::   ui_slice_pitch=180000\n"
+                                          "DEBUG: [VLX NN] Fill::    ui_cube_pitch=180000\n"
+                                          "DEBUG: [VLX NN] Fill::output_shape_rank=2\n"));
   }
 }
 

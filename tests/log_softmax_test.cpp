@@ -5,6 +5,7 @@
 #include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -90,11 +91,32 @@ TEST_F(LogSoftmaxTest, Transcripts) {
   }
 }
 
+TEST_F(LogSoftmaxTest, NoRowIsLongerThanItsTensors) {
+  const Tile tile = {{{kL1, {1, 128}}}, {{kL1, {1, 128}}}};
+  for (const uint32_t length : {64u, 128u, kDynamicDimension}) {
+    Host host;
+    host.Create(Describe(MakeTensor(Float32, {2, length})));
+    EXPECT_EQ(host.Generate(tile) == "refused", length == 64) << length;
+  }
+}
+
 TEST_F(LogSoftmaxTest, TheCustomOperatorAlwaysTakesTheLastAxisAndABetaOfOne) {
   Host host;
   host.Create(DescribeCustom(MakeTensor(Float32, {2, 64})));
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {2, 64}}}, .outputs = {{kL1, {2, 64}}}}),
               testing::HasSubstr("  " + Word(1.0f) + ", u32 2, u32 64, buffer in0.fast+0"));
+}
+
+TEST_F(LogSoftmaxTest, TheLogTellsOfEachArgumentOnce) {
+  Host host;
+  host.Create(Describe(MakeTensor(Float32, {2, 64})));
+  KeptLog log(1);
+  host.Generate({.inputs = {{kL1, {2, 64}}}, .outputs = {{kL1, {2, 64}}}});
+  EXPECT_THAT(log.Take(), testing::HasSubstr("binary file=logSoftmaxFL_fp32_l1_bin\n"
+                                             "DEBUG: [VLX NN] LogSoftmax::SetArg 0\n"
+                                             "DEBUG:  success\t\n"
+                                             "DEBUG: arg name:beta\n"
+                                             "DEBUG: [VLX NN] LogSoftmax::SetArg 1\n"));
 }
 
 TEST_F(LogSoftmaxTest, AnotherAxisIsRefusedWhateverTheHostMakesOfIt) {

@@ -119,6 +119,19 @@ TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
   EXPECT_EQ(host.Generate(Tile{{whole, whole}, {whole}}).find("launch prelu_i8_l1_bin"), 0u);
 }
 
+TEST(PReluTest, ASingleSlopeNeedsNoSize) {
+  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
+  Host host;
+  host.Create(Describe(kPRelu, {tensor({4, 192}), tensor({1})}, {tensor({4, 192})}));
+  const Operand data{kL1, {4, 64}, {}, {}, {0, 64}};
+  TileJob_V2_0 job = host.MakeJob(Tile{{data, {kL1, {1}}}, {data}});
+  const std::string launch = host.Generate(job);
+  for (const Dims& size : {Dims{}, Dims{kDynamicDimension}}) {
+    job.inputs[1].shape.dims = size;
+    EXPECT_EQ(host.Generate(job), launch);
+  }
+}
+
 // The data is cut while alpha stays whole, or is cut less.
 TEST(PReluTest, EachTileFindsItsOwnSlopes) {
   const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };

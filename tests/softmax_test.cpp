@@ -218,6 +218,9 @@ TEST_F(SoftMaxTest, NoRowIsLongerThanItsTensorsOrThanTheMemoryForNumerators) {
   for (const auto& c : cases) {
     EXPECT_EQ(host.Generate({{{kL1, c.rows}}, {{kL1, c.rows}}}) != "refused", c.is_computed);
   }
+  // A request that fails leaves the memory that is there.
+  EXPECT_FALSE(host.RequestInternalMemory({{{{12, kDynamicDimension}}}}));
+  EXPECT_EQ(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
   ASSERT_TRUE(host.RequestInternalMemory({{{{12, 300}}}}));
   EXPECT_NE(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
 }
@@ -322,6 +325,17 @@ TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
                                "DEBUG: [VLX NN] Softmax::GenKernels: Init: input_scale=0.25");
   ASSERT_GT(lines.end() - value, 1);
   EXPECT_EQ(value[1], "DEBUG: [VLX NN] Softmax::GenKernels: Init: beta=1");
+}
+
+TEST_F(SoftMaxTest, TheLogNamesNoArgumentsOfTheEmptyKernel) {
+  Host host;
+  host.Create(Describe(Float16, {1, 8}));
+  KeptLog log(1);
+  host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}});
+  EXPECT_THAT(log.Take(),
+              testing::HasSubstr("set args of fp32\nDEBUG: [VLX NN] Softmax::set_arg: "));
+  host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kDram, {1, 8}}}});
+  EXPECT_THAT(log.Take(), testing::Not(testing::ContainsRegex("set.arg")));
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ class Activation : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = "<name>::GenKernels: <argument>=<value>",
+      .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
@@ -189,6 +189,7 @@ class Activation : public Operator {
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
     tile.log("<name>::",
              {{"flag:", [&] { return BuildCLFlags(op_info, input.kind(), output.kind()); }}});
+    if (op_info.opcode == kLogistic) tile.log({{"tileRank=", merged.rank}});
 
     const TensorDataType type = op_info.inputs[0].type;
     const ActivationKernel& kernel = KernelFor(op_info);

@@ -184,8 +184,10 @@ class Fill : public Operator {
     tile.log("", {{"clFlags = ", options}});
     tile.log("<opname>::GenKernels: ", {{"clFlags = ", options}});
     tile.log({{"kernel_name=", kernel}});
-    if (value.InL1() != output.InL1()) tile.log("<name>::", {"Not support fill data type."});
     const JoinedText program = {"fill_", width.program_word, "_", LevelWord(value, output), "_bin"};
+    if (value.InL1() != output.InL1() && tile.HasKernel(program, kernel)) {
+      tile.log("<name>::", {"Not support fill data type."});
+    }
     if (is_dynamic && !HoldsDynamicKernel(program, tile.target.clinfo)) {
       return tile.Refuse("no kernel for dynamic shapes in ", std::string_view(program));
     }

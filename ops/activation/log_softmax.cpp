@@ -19,6 +19,7 @@ class LogSoftmax : public SoftmaxOperator {
   static constexpr KernelWords kWords = SoftmaxWords(
       "<name>::GenKernels: Create a new kernel with binary header(<variant>)\n"
       "<name>::GenKernels: binary file=<program>_bin",
+      "<name>::SetArg <index>\n <outcome>\t\narg name:<argument>",
       "<name>::GenKernels addNDRangeKernelVLX Done\n"
       "<name>NDrange enqueue LogSoftmax success");
 

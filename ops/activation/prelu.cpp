@@ -127,7 +127,7 @@ class PRelu : public Operator {
     return FirstTile(inputs);
   }
 
-  // Alpha takes part in the merge unless it is a single value: then it keeps its own tile. One that
+  // Alpha takes part in the merge unless it is a single value, whatever size its tile has. One that
   // is tiled otherwise than the input keeps all three from merging. Nothing, after an ERROR line,
   // for a tile that the kernels don't compute whole.
   std::optional<PReluTile> DescribeTile(const Tile& tile) const {
@@ -144,11 +144,15 @@ class PRelu : public Operator {
     }
     const MergedTile merged = MergeTileShapes(input, output);
     if (!MergedTileFillsOutput(tile, merged)) return std::nullopt;
-    const Shape_V2_0& alpha_shape = is_leaky_ ? alpha.shape : merged.source_shape;
+    const KernelExtents source_extents = InnermostFirst(merged.source_shape);
+    const KernelExtents alpha_extents = is_leaky_ ? KernelExtents{1, 1, 1, 1} : source_extents;
     const Shape_V2_0& alpha_pitch = is_leaky_ ? alpha.pitch : merged.source_pitch;
-    return PReluTile{InnermostFirst(merged.source_shape), InnermostFirst(merged.destination_shape),
-                     InnermostFirst(alpha_shape),         Strides(alpha_pitch),
-                     Strides(merged.source_pitch),        Strides(merged.destination_pitch)};
+    return PReluTile{source_extents,
+                     InnermostFirst(merged.destination_shape),
+                     alpha_extents,
+                     Strides(alpha_pitch),
+                     Strides(merged.source_pitch),
+                     Strides(merged.destination_pitch)};
   }
 
   std::string BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType output) const {
@@ -177,7 +181,8 @@ class PRelu : public Operator {
   bool Generate(const Tile& tile) override {
     const std::optional<PReluTile> block = DescribeTile(tile);
     if (!block) return false;
-    const std::optional<uint64_t> alpha_start = AlphaStart(tile.job.inputs[0], tile.job.inputs[1]);
+    const std::optional<uint64_t> alpha_start =
+        is_leaky_ ? 0 : AlphaStart(tile.job.inputs[0], tile.job.inputs[1]);
     if (!alpha_start) return tile.Refuse("alpha's tile doesn't reach all of the input's");
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
     const MappedMemory alpha = tile.Map(tile.job.inputs[1].memhdl, *alpha_start);

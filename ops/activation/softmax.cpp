@@ -47,6 +47,8 @@ class SoftMax : public SoftmaxOperator {
  private:
   static constexpr KernelWords kWords =
       SoftmaxWords("<name>::GenKernels: Create a new kernel with binary header(<variant>)",
+                   "<name>::set_arg: arg_index=<index> err=<status>\n"
+                   "<name>::SetArg <index>\n <outcome>\t\narg name:<argument>",
                    "<name>::GenKernels addNDRangeKernelVLX Done\nNDrange enqueue softmax success");
 
   void Prepare() override { beta_ = OptionsOf<SoftmaxOptions>(op_info)->mBeta; }
@@ -58,9 +60,10 @@ class SoftMax : public SoftmaxOperator {
                       << "::RequestInternalMemory(), wrong rank or axis, (rank + axis) < 0";
       return false;
     }
-    const int64_t blocks = (int64_t{inputs[0].dims.back()} - 1) / 128 + 1;
-    numerator_count_ = 128 * blocks;
-    return Reserve(numerator_handle_, "request_numerator_buffer", 4 * numerator_count_);
+    const uint64_t count = 128 * ((int64_t{inputs[0].dims.back()} - 1) / 128 + 1);
+    if (!Reserve(numerator_handle_, "request_numerator_buffer", 4 * count)) return false;
+    numerator_count_ = count;
+    return true;
   }
 
   bool Generate(const Tile& tile) override {
@@ -99,6 +102,7 @@ class SoftMax : public SoftmaxOperator {
                      return BuildCLFlags(rows) +
                             (numerator.InL1() ? "-DFAST_GLOBAL_NUMERATOR=1 " : "");
                    }}});
+    if (rows.input.InL1() != rows.output.InL1()) return;  // the empty kernel takes none
     tile.log({{"set args of ", is_quantised ? "asym8" : "fp32"}});
     tile.log("<name>::set_arg: ",
              {{"memobj is ", place(rows.input)}, {"memobj is ", place(rows.output)}});

@@ -55,12 +55,10 @@ class SoftmaxOperator : public Operator {
   void ProposeTiles() final;  // of whole rows
 };
 
-constexpr KernelWords SoftmaxWords(const char* created, const char* launched) {
+constexpr KernelWords SoftmaxWords(const char* created, const char* bound, const char* launched) {
   return {.argument = nullptr,  // Generate shows them
           .created = created,
-          .bound =
-              "<name>::set_arg: arg_index=<index> err=<status>\n"
-              "<name>::SetArg <index>\n <outcome>\t\narg name:<argument>",
+          .bound = bound,
           .launched = launched,
           .no_program = "<name>::GenKernels: Unsupported build combination! Run empty kernel!",
           .refused_buffer = "ERROR: <name>::GenKernels: setArg(<argument>) fail, err: ",
