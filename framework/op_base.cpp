@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/tile_position.h"
 
 namespace brivon::zelk::ops {
@@ -88,8 +89,11 @@ std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<Shape
   std::vector<ShapeOffset> inputs = FollowTiles(outputs, op_info.outputs, op_info.inputs);
   if (outputs.empty() || op_info.outputs.empty()) return inputs;
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const Shape_V2_0& input = op_info.inputs[i].shape;
-    if (BroadcastsTo(input, op_info.outputs[0].shape)) inputs[i] = InputTile(input, outputs[0]);
+    const Tensor_V2_0& input = op_info.inputs[i];
+    if (HasDynamicShape(input)) continue;  // its present size doesn't tell what repeats
+    if (BroadcastsTo(input.shape, op_info.outputs[0].shape)) {
+      inputs[i] = InputTile(input.shape, outputs[0]);
+    }
   }
   return inputs;
 }

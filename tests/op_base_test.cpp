@@ -218,10 +218,11 @@ TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
   using Dims = std::vector<uint32_t>;
   const Dims output = {2, 8, 8, 64}, tile = {1, 4, 8, 32}, offset = {1, 4, 0, 32};
   const struct {
-    Dims input, shape, offset;
+    Dims input, shape, offset, original_input = {};
   } cases[] = {
       {output, tile, offset},
       {{1}, {1}, {0}},
+      {{1}, tile, offset, {kDynamicDimension}},  // a placeholder doesn't repeat
       {{64}, {32}, {32}},
       {{1, 8, 1, 64}, {1, 4, 1, 32}, {0, 4, 0, 32}},
       {{8, 1}, {8, 1}, {0, 0}},
@@ -233,6 +234,7 @@ TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
     ZelkOpInfo_V2_0 info = Description();
     info.inputs.resize(2);
     info.inputs[1].shape.dims = c.input;
+    info.inputs[1].original_shape.dims = c.original_input;
     info.outputs[0].shape.dims = output;
     const std::vector<ShapeOffset> inputs =
         Create(info, Delegate())->GetInputShapeOffset({{{{tile}}, {{offset}}}});

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "tests/host.h"
 #include "tests/kept_log.h"
 
@@ -86,18 +88,49 @@ TEST(RoundingTest, DynamicDescriptions) {
   }
 }
 
-TEST(RoundingTest, OutputsOfDynamicDescriptionsMayHaveNoSizeYet) {
+TEST(RoundingTest, OperandsOfDynamicDescriptionsMayHaveNoSizeYet) {
+  const Dims known = {1, 8}, open = {1, kDynamicDimension};
+  const Dims sizes[] = {known, {}, {1, 1}, open, Dims(4, 1), Dims(4, kDynamicDimension)};
+  const std::function<void(ZelkOpInfo_V2_0&)> marks[] = {
+      [&](ZelkOpInfo_V2_0& info) { info.inputs[0].original_shape.dims = open; },
+      [&](ZelkOpInfo_V2_0& info) { info.outputs[0].original_shape.dims = open; },
+      [](ZelkOpInfo_V2_0& info) { info.inputs[0].dynamic_pitch = true; },
+      [](ZelkOpInfo_V2_0& info) { info.outputs[0].dynamic_pitch = true; },
+  };
   for (const int opcode : {kRound, kLog}) {
-    for (const Dims& present : {Dims{}, Dims{1, 1}, Dims{1, kDynamicDimension}}) {
-      ZelkOpInfo_V2_0 info = Unary(opcode, Float32, {1, 8});
-      info.outputs[0].original_shape.dims = {1, kDynamicDimension};
-      info.outputs[0].shape.dims = present;
-      Host host;
-      host.Create(info);
-      EXPECT_THAT(host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}}),
-                  StartsWith("launch " + std::string(kRowKernel)));
+    for (const auto& mark_dynamic : marks) {
+      for (const Dims& input : sizes) {
+        for (const Dims& output : sizes) {
+          ZelkOpInfo_V2_0 info =
+              Describe(opcode, {MakeTensor(Float32, input)}, {MakeTensor(Float32, output)});
+          mark_dynamic(info);
+          Host host;
+          host.Create(info);
+          const ShapeOffset whole{{{known}}, {{{0, 0}}}};
+          const Dims made = host.GetOutputShapeOffset({whole}).at(0).first.dims;
+          EXPECT_THAT(host.Generate(Tile{{{kL1, known}}, {{kL1, made}}}),
+                      HasSubstr("buffer in0+0, buffer out0+0, u32 8, "));
+        }
+      }
     }
   }
+}
+
+TEST(RoundingTest, WhatIsKnownOfADynamicShapeCounts) {
+  ZelkOpInfo_V2_0 info = Unary(kLog, Float16, {});
+  info.inputs[0].original_shape.dims = {1, kDynamicDimension, 100, 8};
+  Host host;
+  host.Create(info);
+  EXPECT_EQ(host.GetTileInfo().basic_tile_shape.at(0).dims, (Dims{1, kDynamicDimension, 64, 8}));
+
+  const Tile tile{{{kL1, {8}}}, {{kL1, {8}}}};
+  KeptLog log(3);
+  info.outputs[0].original_shape.dims = Dims(5, kDynamicDimension);
+  EXPECT_EQ(host.Generate(tile, host.Create(info)), "refused");
+  EXPECT_THAT(log.Take(), HasSubstr("Output shape dimension(5) is not supported!"));
+  info.inputs[0].original_shape.dims = Dims(5, kDynamicDimension);
+  EXPECT_EQ(host.Generate(tile, host.Create(info)), "refused");
+  EXPECT_THAT(log.Take(), HasSubstr("Input shape dimension(5) is not supported!"));
 }
 
 TEST(RoundingTest, Tiling) {

@@ -21,9 +21,9 @@ class NnLog : public DynamicUnaryOperator {
   static constexpr char kName[] = "[Halide] nn_Log";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return check.RequireQuietly(!check.is_asked || !IsDynamic(info), "") &&
-           HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
-           check.OutputDimensions(0) && (HasDynamicShape(info.outputs[0]) || check.SameShape(0, 0));
+    if (IsDynamic(info)) return HasDynamicOperands(check);
+    return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
+           check.OutputDimensions(0) && check.SameShape(0, 0);
   }
 
  private:

@@ -21,8 +21,8 @@ class ROUND : public DynamicUnaryOperator {
   static constexpr char kName[] = "[Halide] ROUND";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return check.RequireQuietly(!check.is_asked || !IsDynamic(info), "") &&
-           HasOperandsOf(kRowTypes, check) && check.InputDimensions(0) &&
+    if (IsDynamic(info)) return HasDynamicOperands(check);
+    return HasOperandsOf(kRowTypes, check) && check.InputDimensions(0) &&
            check.OutputDimensions(0) && check.SameType(0, 0);
   }
 

@@ -59,6 +59,16 @@ bool UnaryOperator::Generate(const Tile& tile) {
   return LaunchGenerated(tile, variant.kernel, arguments.Finish());
 }
 
+bool DynamicUnaryOperator::HasDynamicOperands(SupportCheck& check) {
+  const auto has_rank = [&](const char* side, const Tensor_V2_0& tensor) {
+    const size_t rank = KnownShape(tensor).dims.size();
+    return check.Require(rank <= 4, side, " shape dimension(", rank, ") is not supported!");
+  };
+  return check.RequireQuietly(!check.is_asked, "") && check.InputCount(1) && check.OutputCount(1) &&
+         has_rank("Input", check.info().inputs[0]) && has_rank("Output", check.info().outputs[0]) &&
+         check.InputType(0, kRowTypes) && check.OutputType(0, kRowTypes) && check.SameType(0, 0);
+}
+
 void DynamicUnaryOperator::RequireDense(const char* side,
                                         const TileTensorInfo_V2_0& operand) const {
   if (IsDense(operand)) return;
@@ -67,6 +77,11 @@ void DynamicUnaryOperator::RequireDense(const char* side,
   while (IsDense(shape.first(padded + 1), operand.pitch.dims)) ++padded;
   ZELK_LOG(FATAL) << side << " tensor cannot be reshaped to 1D!\ndim: " << padded
                   << "\nopinfo=" << op_info;
+}
+
+std::vector<ShapeOffset> DynamicUnaryOperator::OutputTiles(const std::vector<ShapeOffset>& inputs) {
+  if (!IsDynamic(op_info) || inputs.empty()) return Operator::OutputTiles(inputs);
+  return {inputs.front()};  // the output may not know its size
 }
 
 bool DynamicUnaryOperator::ReserveMemory(const std::vector<Shape_V2_0>&) {

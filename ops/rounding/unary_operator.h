@@ -68,7 +68,13 @@ class DynamicUnaryOperator : public UnaryOperator {
   using UnaryOperator::UnaryOperator;
   static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return true; }
 
+ protected:
+  // The support check of a dynamic description. Its sizes may be missing, or others may stand in
+  // their place: those of the tiles count.
+  static bool HasDynamicOperands(SupportCheck& check);
+
  private:
+  std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override;
   bool Generate(const Tile& tile) final;
   void RequireDense(const char* side, const TileTensorInfo_V2_0& operand) const;
