@@ -46,10 +46,14 @@ inline bool HasDynamicShape(const Tensor_V2_0& tensor) {
   return std::find(dims.begin(), dims.end(), kDynamicDimension) != dims.end();
 }
 
-// The shape, or what is known of it before the network runs.
+// The shape, or what is known of it before the network runs. Until then there may be none, or ones
+// of another rank in its place.
 inline const Shape_V2_0& KnownShape(const Tensor_V2_0& tensor) {
-  return tensor.shape.dims.empty() ? tensor.original_shape : tensor.shape;
+  const size_t rank = tensor.shape.dims.size();
+  const bool stands_in = HasDynamicShape(tensor) && rank != tensor.original_shape.dims.size();
+  return rank == 0 || stands_in ? tensor.original_shape : tensor.shape;
 }
+inline size_t RankOf(const Tensor_V2_0& tensor) { return KnownShape(tensor).dims.size(); }
 
 // Whether any operand is dynamic in its shape or its pitch.
 inline bool IsDynamic(const ZelkOpInfo_V2_0& info) {

@@ -16,14 +16,15 @@ std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
                                      const std::vector<Tensor_V2_0>& other_tensors) {
   bool whole = given.size() <= given_tensors.size();
   for (size_t i = 0; whole && i < given.size(); ++i) {
-    whole = given[i].first.dims == given_tensors[i].shape.dims;
+    whole = given[i].first.dims == KnownShape(given_tensors[i]).dims;
   }
   std::vector<ShapeOffset> result;
   for (const Tensor_V2_0& tensor : other_tensors) {
     if (whole) {
+      const Shape_V2_0& shape = KnownShape(tensor);
       Offset_V2_0 origin;
-      origin.offsets.assign(tensor.shape.dims.size(), 0);
-      result.emplace_back(tensor.shape, origin);
+      origin.offsets.assign(shape.dims.size(), 0);
+      result.emplace_back(shape, origin);
     } else {
       result.push_back(given.front());
     }

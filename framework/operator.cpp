@@ -11,8 +11,8 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// The outputs of a dynamic description may have no shape yet.
 ZelkOpInfo_V2_0 WithKnownShapes(ZelkOpInfo_V2_0 info) {
+  for (Tensor_V2_0& input : info.inputs) input.shape = KnownShape(input);
   for (Tensor_V2_0& output : info.outputs) output.shape = KnownShape(output);
   return info;
 }
@@ -39,8 +39,9 @@ Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
     : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {}
 
 void Operator::CheckAndPrepare() {
-  const bool is_dynamic = IsDynamic(op_info) && kind_.is_dynamic_shape_supported(op_info);
-  const ZelkOpInfo_V2_0& info = is_dynamic ? WithKnownShapes(op_info) : op_info;
+  // Where shapes may be dynamic, an operand may have none yet.
+  const bool may_be_dynamic = kind_.is_dynamic_shape_supported(op_info);
+  const ZelkOpInfo_V2_0& info = may_be_dynamic ? WithKnownShapes(op_info) : op_info;
   SupportCheck check(info, refusal_);
   is_served_ = kind_.is_supported(check, info);
   if (*is_served_) Prepare();

@@ -41,8 +41,9 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
   const std::string too_large = "I/O size over zelk buffer size";
   const std::string no_axis = "Axis should be smaller than input rank";
   const std::string other_scale = "I/O must be in the same scale and zero point";
-  Tensor_V2_0 per_channel = some;
+  Tensor_V2_0 per_channel = some, only_scale = MakeTensor(Int8, {2, 3, 8, 4}, 0.5f, 0);
   per_channel.quant_params.scale.push_back(7);
+  only_scale.quant_params.zero_point.clear();
   const struct {
     ZelkOpInfo_V2_0 info;
     std::string reason;
@@ -52,6 +53,7 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
       {Gathering(0, images, at, Bytes({3, 9, 8, 4})), ""},
       {Gathering(1, images, at, some), ""},
       {Gathering(1, images, at, per_channel), ""},
+      {Gathering(1, MakeTensor(Int8, {2, 9, 8, 4}, 0.5f, 0), at, only_scale), ""},
       {Describe(kGather, {}, {rows}, Along(0)), "Input number(0) is not supported!"},
       {Describe(kGather, {table, at}, {}, Along(0)), "Output number(0) is not supported!"},
       {Gathering(0, MakeTensor(Float32, {1, 1, 1, 1, 5}), at, rows),
@@ -259,6 +261,35 @@ TEST(GatherTest, DynamicKernelsReadExtentsWhenTheyRun) {
       },
       "FATAL: ::GenKernelsForCL\\(\\) setArg\\(tilejob.inputs.at\\(0\\).shape.Rank\\(\\)\\) "
       "failed, err: -50");
+}
+
+// What is known of them before the network runs chooses the kernel.
+TEST(GatherTest, DynamicTensorsMayHaveNoShapeYet) {
+  const std::vector<Operand> inputs = {{kL1, {9, 5}}, {kL1, {2, 3}}};
+  for (const Dims& present : {Dims{}, Dims{1, 1, 1, 1}}) {
+    const auto dynamic = [&](Tensor_V2_0 tensor, Dims known) {
+      tensor.shape.dims = present;
+      tensor.original_shape.dims = std::move(known);
+      return tensor;
+    };
+    const Tensor_V2_0 indices = dynamic(MakeTensor(Int32, {}), {2, kDynamicDimension});
+    Tensor_V2_0 data = Bytes({9, 5});
+    if (present.empty()) std::swap(data.shape, data.original_shape);
+    Host host;
+    host.Create(Gathering(0, data, indices, dynamic(Bytes({}), {2, kDynamicDimension, 5})));
+    EXPECT_EQ(host.GetOutputShapeOffset({{{{{9, 5}}}, {{{0, 0}}}}}).at(0).first.dims,
+              (Dims{2, kDynamicDimension, 5}));
+    host.RequestInternalMemory({{{{9, 5}}}, {{{2, 3}}}});
+    const std::string launch = host.Generate({inputs, {{kL1, {}}}});
+    EXPECT_THAT(launch, HasSubstr("_bin:wrapper_gather "));
+    EXPECT_THAT(launch, EndsWith("u8 2, u8 3, u8 0\n"));  // ranks of indices and output
+
+    const uint32_t rows =
+        host.Create(Gathering(1, data, indices, dynamic(Bytes({}), {9, 2, kDynamicDimension})));
+    EXPECT_EQ(host.GetTileInfo(rows).basic_tile_shape.at(0).dims, (Dims{1, 1}));
+    EXPECT_THAT(host.Generate({inputs, {{kL1, {9, 2, 3}}}}, rows),
+                HasSubstr("_nn_gather_int8_t_0_2_L1_L1_L1_bin:"));
+  }
 }
 
 TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {

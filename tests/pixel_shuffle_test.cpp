@@ -253,6 +253,7 @@ TEST(PixelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
     const char* error;
   } cases[] = {
       {{kL1, deep, {2, 2, 3, 9}}, {kL1, wide}, "no kernel reaches across a pitch of 2x2x3x9"},
+      {{kL2, deep}, {kL1, wide, {2, 5, 6, 2}}, "no kernel reaches across a pitch of 2x5x6x2"},
       {{kL1, deep}, {kL1, wide, {2, 5, 6, 2}}, "no kernel reaches across a pitch of 2x5x6x2"},
       {{kL1, deep}, {kL1, {2, 2, 6, 4}}, "doesn't become an output tile of 2x2x6x4"},
       {{kL1, {2, 1, 2, 3, 8}}, {kL1, wide}, "no kernel computes a tile of 5 dimensions"},

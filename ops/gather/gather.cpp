@@ -19,7 +19,7 @@ std::optional<size_t> AxisOf(const ZelkOpInfo_V2_0& info) {
   const auto* options = OptionsOf<GatherOptions>(info);
   if (options == nullptr || options->mAxis < 0) return std::nullopt;
   const auto axis = static_cast<size_t>(options->mAxis);
-  return axis < info.inputs[0].shape.dims.size() ? std::optional(axis) : std::nullopt;
+  return axis < RankOf(info.inputs[0]) ? std::optional(axis) : std::nullopt;
 }
 
 // Hand-written kernels copy whole slices of the outermost axis.
@@ -29,9 +29,7 @@ bool MovesSlices(const ZelkOpInfo_V2_0& info) {
 
 // Whether a generated kernel serves the ranks. Each knows one, and the axis from the innermost on.
 bool HasGeneratedKernel(const ZelkOpInfo_V2_0& info, size_t axis) {
-  const size_t rank = info.inputs[0].shape.dims.size();
-  const size_t index_rank = info.inputs[1].shape.dims.size();
-  return rank - 1 - axis + index_rank <= 4;
+  return RankOf(info.inputs[0]) - 1 - axis + RankOf(info.inputs[1]) <= 4;
 }
 
 }  // namespace
@@ -100,7 +98,7 @@ void Gather::ProposeTiles() {
     }
     return tile;
   };
-  const Shape_V2_0 &data = op_info.inputs[0].shape, &indices = op_info.inputs[1].shape;
+  const Shape_V2_0 &data = KnownShape(op_info.inputs[0]), &indices = KnownShape(op_info.inputs[1]);
   const size_t rank = data.dims.size();
   const bool has_single_indices = axis_ == rank - 1 && indices.dims.size() > 1;
   ProposeBasicTiles(
@@ -121,8 +119,7 @@ std::vector<ShapeOffset> Gather::OutputTiles(const std::vector<ShapeOffset>& inp
   output.second.offsets.resize(rank);
   indices.second.offsets.resize(indices.first.dims.size());
   // A single index may take the axis away.
-  const size_t output_rank = KnownShape(op_info.outputs[0]).dims.size();
-  if (indices.first.dims.size() == 1 && output_rank != rank) indices = {};
+  if (indices.first.dims.size() == 1 && RankOf(op_info.outputs[0]) != rank) indices = {};
   const auto replace_axis = [this](std::vector<uint32_t>& all, const std::vector<uint32_t>& part) {
     const auto behind = all.erase(all.begin() + static_cast<std::ptrdiff_t>(axis_));
     all.insert(behind, part.begin(), part.end());

@@ -36,7 +36,7 @@ class Gather : public Operator {
   bool GenKernelsForHalide(const Tile& tile);
 
   // A row of single values has hand-written kernels of its own.
-  static bool IsRow(const Tensor_V2_0& data) { return data.shape.dims.size() == 1; }
+  static bool IsRow(const Tensor_V2_0& data) { return RankOf(data) == 1; }
 
   size_t axis_ = 0;                         // 0 is for hand-written kernels, as long as they are
   uint64_t memory_pool_ = kNoMemoryHandle;  // theirs

@@ -18,10 +18,10 @@ constexpr OperandNames kIndices = ZELK_OPERAND_NAMES("_input_indice");
 
 bool Gather::GenKernelsForHalide(const Tile& tile) {
   const Tensor_V2_0 &data = op_info.inputs[0], &indices = op_info.inputs[1];
-  const size_t kernel_axis = data.shape.dims.size() - 1 - axis_;  // from the innermost
-  const std::string tag =
-      std::string("nn_gather_") + (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
-      std::to_string(kernel_axis) + "_" + std::to_string(indices.shape.dims.size());
+  const size_t kernel_axis = RankOf(data) - 1 - axis_;  // from the innermost
+  const std::string tag = std::string("nn_gather_") +
+                          (data.type == TensorDataType::UInt8 ? "uint8_t_" : "int8_t_") +
+                          std::to_string(kernel_axis) + "_" + std::to_string(RankOf(indices));
   const std::string kernel = "_kernel_" + tag + "_output_s0_x_bx___block_id_x_84fcb7";
 
   const TileTensorInfo_V2_0 &source = tile.job.inputs[0], &positions = tile.job.inputs[1];

@@ -93,7 +93,7 @@ void LogValues(const GatherTile& gather) {
             {"ui_table_<nhwc> = ", FourEntries(tile.job.inputs[0].shape.dims, 1)},
             {"ui_indice_<nhwc> = ", FourEntries(tile.job.inputs[1].shape.dims, 1)},
             {"ui_dst_pitch_<nhwc> = ", FourEntries(tile.job.outputs[0].pitch.dims, 1)},
-            {"uc_table_rank = ", inputs[0].shape.dims.size()},
+            {"uc_table_rank = ", RankOf(inputs[0])},
             {"uc_data_size = ", ElementSize(inputs[0].type)},
             {"uc_indice_data_size = ", ElementSize(inputs[1].type)},
             {"uc_is_table_in_L1 = ", gather.table.InL1()},
@@ -156,7 +156,7 @@ ArgumentList MakeArguments(const GatherTile& gather) {
     arguments.Add({"ui_dst_pitch_n", "ui_dst_pitch_h", "ui_dst_pitch_w", "ui_dst_pitch_c"},
                   FourEntries(job.outputs[0].pitch.dims, 1));
   }
-  add_byte("uc_table_rank", table.shape.dims.size());
+  add_byte("uc_table_rank", RankOf(table));
   add_byte("uc_data_size", ElementSize(table.type));
   add_byte("uc_indice_data_size", ElementSize(indices.type));
   add_byte("uc_is_table_in_L1", gather.table.InL1());
@@ -165,10 +165,10 @@ ArgumentList MakeArguments(const GatherTile& gather) {
     arguments.Add("tilejob.inputs.at(1).shapeinfo_memhdl", gather.index_shape.general());
     arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", gather.output_shape.general());
     // It is the rank of the indices, whatever messages call it.
-    add_byte("tilejob.inputs.at(0).shape.Rank()", indices.shape.dims.size());
+    add_byte("tilejob.inputs.at(0).shape.Rank()", RankOf(indices));
     const size_t output_rank = job.outputs[0].shape.dims.size();
     add_byte("tilejob.outputs.at(0).shape.Rank()",
-             output_rank == 0 ? KnownShape(gather.info.outputs[0]).dims.size() : output_rank);
+             output_rank == 0 ? RankOf(gather.info.outputs[0]) : output_rank);
     arguments.Add("opinfo.outputs.at(0).HasDynamicPitch()", gather.info.outputs[0].dynamic_pitch);
   }
   return arguments;
@@ -215,9 +215,8 @@ bool Gather::GenKernelsForCL(const Tile& tile) {
     return false;
   }
   if (is_dynamic) {
-    tile.log("<opname>::GenKernelsForCL: ",
-             {{"uc_index_rank = ", op_info.inputs[1].shape.dims.size()},
-              {"uc_dst_rank = ", op_info.outputs[0].shape.dims.size()}});
+    tile.log("<opname>::GenKernelsForCL: ", {{"uc_index_rank = ", RankOf(op_info.inputs[1])},
+                                             {"uc_dst_rank = ", RankOf(op_info.outputs[0])}});
   }
   return true;
 }

@@ -118,8 +118,11 @@ class ChannelShuffle : public Operator {
     Shape_V2_0 tile;
     tile.dims.assign(op_info.inputs[0].shape.dims.size(), 1);
     tile.dims[dimension_] = axis_.size;
-    log({{"prefer_direction=", dimension_ - 1}, {"preferShape[<i>]=", tile.dims}});
-    ProposeBasicTiles({std::move(tile)}, static_cast<int32_t>(dimension_) - 1);
+    tile_info.type = kBasicTiles;
+    tile_info.data_format = kChannelsLast;
+    tile_info.tile_axis = static_cast<int32_t>(dimension_) - 1;
+    log({{"prefer_direction=", tile_info.tile_axis}, {"preferShape[<i>]=", tile.dims}});
+    tile_info.basic_tile_shape.push_back(std::move(tile));
   }
 
   const char* PositionText() const override { return "<name>::<method>:["; }

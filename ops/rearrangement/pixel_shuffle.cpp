@@ -101,13 +101,12 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
              [&] { return BuildCLFlags(is_fast, element_size, source, destination); }}});
 
   const bool has_built_in_size = is_fast && SmallestSide() > 1;
+  const bool has_memory = source.kind() != kNoMemory && destination.kind() != kNoMemory;
   const JoinedText program = {kernel,
                               "_i",
                               std::to_string(8 * element_size),
                               has_built_in_size ? "_r2_" : "_",
-                              source.kind() != kNoMemory && destination.kind() != kNoMemory
-                                  ? LevelWords(source, destination)
-                                  : "elsewhere",
+                              has_memory ? LevelWords(source, destination) : "none",
                               "_bin"};
   if (!FindProgram(program)) {
     tile.log({"is_empty_kernel"});
