@@ -3,6 +3,7 @@
 #include <string>
 
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/record_extents.h"
@@ -98,13 +99,16 @@ class CropAndResize : public Operator {
     if (!boxes.shape.dims.empty() && ElementCount(boxes.shape) < uint64_t{4} * box_count) {
       return tile.Refuse("the kernel reads past boxes of ", boxes.shape.DebugStr());
     }
-    const std::vector<uint32_t>& whole = op_info.outputs[0].shape.dims;
-    const auto is_cut = [&](size_t d) {
-      return whole[d] != kDynamicDimension && crop[d] < whole[d];
-    };
-    if (image[3] != crop[3] || is_cut(1) || is_cut(2)) {  // a kernel fits whole boxes into its tile
-      return tile.Refuse("no kernel makes crops of ", crops.shape.DebugStr(), " from images of ",
-                         images.shape.DebugStr());
+    if (image[3] != crop[3]) {
+      return tile.Refuse("crops of ", crops.shape.DebugStr(), " and images of ",
+                         images.shape.DebugStr(), " differ in depth");
+    }
+    const Tensor_V2_0& whole = op_info.outputs[0];
+    for (const size_t d : {1, 2}) {
+      const uint32_t size = whole.shape.dims[d];
+      if (size == kDynamicDimension || HasDynamicShape(whole) || crop[d] >= size) continue;
+      return tile.Refuse("the kernel squeezes crops of ", whole.shape.DebugStr(), " into ",
+                         crops.shape.DebugStr());
     }
     if (!IsReserved(memory_pool_)) return false;
     const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
@@ -112,7 +116,7 @@ class CropAndResize : public Operator {
 
     tile.LogWorkItems();
     tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
-              {"zero_delta =", FirstZeroPoint(op_info.inputs[1])},
+              {"zero_delta =", static_cast<uint16_t>(FirstZeroPoint(op_info.inputs[1]))},
               {"extra_value = ", kExtraValue},
               {"height = ", image[1]},
               {"width =", image[2]},
