@@ -208,9 +208,12 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
        "takes 65536 for roi_num"},
       {{{images, boxes, indices}, {{kDram, {2, 7, 9, 3}}}}, "writes past an output of 2x7x9x3"},
       {{{images, {kDram, {2, 4}}, indices}, {crops}}, "reads past boxes of 2x4"},
-      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 4}}}}, "makes crops of 3x7x9x4 from images"},
-      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 2}}}}, "makes crops of 3x7x9x2 from images"},
-      {{{images, boxes, indices}, {{kDram, {3, 4, 9, 3}}}}, "makes crops of 3x4x9x3 from images"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 4}}}},
+       "crops of 3x7x9x4 and images of 2x30x40x3 differ"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 9, 2}}}},
+       "crops of 3x7x9x2 and images of 2x30x40x3 differ"},
+      {{{images, boxes, indices}, {{kDram, {3, 4, 9, 3}}}}, "crops of 3x7x9x3 into 3x4x9x3"},
+      {{{images, boxes, indices}, {{kDram, {3, 7, 8, 3}}}}, "crops of 3x7x9x3 into 3x7x8x3"},
       {{{{kDram, {2, 30, 40, 3}, {2, 30, 40, 4}}, boxes, indices}, {crops}},
        "across a pitch of 2x30x40x4"},
       {{{images, boxes, indices}, {{kDram, {3, 7, 9, 3}, {3, 7, 10, 3}}}},
@@ -221,6 +224,35 @@ TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   for (const auto& c : cases) {
     EXPECT_EQ(host.Generate(c.tile), "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
+  }
+}
+
+// Only what is known of the crops tells whether a tile has all of their rows and columns.
+TEST(CropAndResizeTest, TilesThatHoldWholeCropsAreServed) {
+  constexpr uint32_t kOpen = kDynamicDimension;
+  const struct {
+    const char* what;
+    Dims described, known_before, images, boxes, crops;
+  } cases[] = {
+      {"some boxes", {3, 7, 9, 3}, {}, {2, 30, 40, 3}, {2, 4}, {2, 7, 9, 3}},
+      {"some channels", {3, 7, 9, 3}, {}, {2, 30, 40, 1}, {3, 4}, {3, 7, 9, 1}},
+      {"room for more", {3, 7, 9, 3}, {}, {2, 30, 40, 3}, {3, 4}, {4, 8, 10, 3}},
+      {"open sizes", {3, kOpen, kOpen, 3}, {}, {2, 30, 40, 3}, {3, 4}, {3, 5, 6, 3}},
+      {"placeholders", {3, 7, 9, 3}, {3, kOpen, 9, 3}, {2, 30, 40, 3}, {3, 4}, {3, 5, 9, 3}},
+      {"boxes without a size", {3, 7, 9, 3}, {}, {2, 30, 40, 3}, {}, {3, 7, 9, 3}},
+  };
+  for (const auto& c : cases) {
+    ZelkOpInfo_V2_0 info = Cropping();
+    info.outputs[0].shape.dims = c.described;
+    info.outputs[0].original_shape.dims = c.known_before;
+    Host host;
+    host.Create(info);
+    host.RequestInternalMemory({});
+    const uint32_t box_count = c.boxes.empty() ? 3 : c.boxes[0];
+    EXPECT_THAT(host.Generate({{{kDram, c.images}, {kDram, c.boxes}, {kDram, {box_count}}},
+                               {{kDram, c.crops}}}),
+                testing::StartsWith("launch crop_and_resize_u8_dram_bilinear_bin"))
+        << c.what;
   }
 }
 

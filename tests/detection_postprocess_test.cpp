@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <regex>
 #include <sstream>
 
 #include "platform/device_runtime.h"
@@ -116,15 +117,29 @@ TEST(DetectionPostprocessTest, ThreeTilesInARow) {
 }
 
 // Its name is spelled in two ways, and the tile is only told in one.
-TEST(DetectionPostprocessTest, TheLogBeginsWithTheTile) {
+TEST(DetectionPostprocessTest, TheLogOfATile) {
   Host host;
   host.Create(DescribeCustomDetection());
   ASSERT_TRUE(host.RequestInternalMemory({}));
   KeptLog log(1);
   host.Generate(WholeCustomTile());
-  EXPECT_THAT(log.Take(),
-              testing::StartsWith("DEBUG: [VLX NN] DetectionPostProcess::GenKernels: [0/1]\n"
-                                  "DEBUG: GetZelkOpInfo() = "));
+  EXPECT_EQ(std::regex_replace(log.Take(/*with_records=*/false), std::regex(" -[^\n]+"), ""),
+            R"(DEBUG: [VLX NN] DetectionPostProcess::GenKernels: [0/1]
+DEBUG: GetZelkOpInfo() = 
+DEBUG: cut clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: threshold clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: merge sort clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: decode clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: nms clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: nms_sort clFlags = 
+DEBUG: GetZelkOpInfo() = 
+DEBUG: output clFlags = 
+)");
 }
 
 TEST(DetectionPostprocessTest, InitialisingAgainKeepsTheInternalMemory) {

@@ -281,6 +281,26 @@ TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
             "Concatenation Split Reshape Slice4D StridedSlice ");
 }
 
+// A host may have written into the record that it got.
+TEST(OperatorExamplesTest, ProposeTheirFusionWheneverAsked) {
+  std::string silent;
+  for (const OperatorExample& example : OperatorExamples()) {
+    const ZelkOpInfo_V2_0& info = example.info;
+    std::vector<std::max_align_t> memory;
+    MemDelegateHandle delegate(new MemDelegate, [](MemDelegate* d) { delete d; });
+    OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+    CreateZelkOp(info.opcode, info.custom_opname, info, &delegate, &op, [&](unsigned long size) {
+      memory.resize(size / sizeof(std::max_align_t) + 1);
+      return memory.data();
+    });
+    op->Initialize();
+    constexpr int32_t kWritten = 99;
+    op->GetFusionInfo().type = kWritten;
+    if (op->GetFusionInfo().type == kWritten) silent += example.name + " ";
+  }
+  EXPECT_EQ(silent, "ArgMax ArgMin LSTM Slice4D StridedSlice ");
+}
+
 TEST(OperatorExamplesTest, SomeTellOfTheQuestionForAnActivation) {
   std::string telling;
   for (const OperatorExample& example : OperatorExamples()) {

@@ -125,6 +125,12 @@ TEST(GatherElementTest, TilesOfDynamicTensorsNeedTheirSizes) {
   EXPECT_THAT(host.Generate(job), HasSubstr("vlxapi_gatherelement_int8_dram_bin"));
   job.outputs[0].shape.dims = {3, kDynamicDimension};
   EXPECT_EQ(host.Generate(job), "refused");
+
+  info.outputs[0].shape.dims.clear();  // the description has none yet
+  host.Create(info);
+  host.RequestInternalMemory({}, 1);
+  EXPECT_THAT(host.Generate(WholeTile(Gathering(Int8, {3, 5}, {3, 7}), kDram), 1),
+              HasSubstr("vlxapi_gatherelement_int8_dram_bin"));
 }
 
 TEST(GatherElementTest, Planning) {
@@ -205,19 +211,21 @@ TEST(GatherElementTest, OtherPlacementsRunTheEmptyKernel) {
 
 TEST(GatherElementTest, PaddingThatKernelsDontKnowIsRefused) {
   const Dims cube = {2, 3, 5};
-  const Operand data{kDram, cube}, indices{kDram, cube}, output{kDram, cube};
-  const Tile cases[] = {
-      {{{kDram, cube, {2, 4, 5}}, indices}, {output}},
-      {{data, {kDram, cube, {2, 3, 6}}}, {output}},
-      {{data, indices}, {{kDram, cube, {2, 4, 5}}}},
-  };
   Host host;
   host.Create(Gathering(Int8, cube, cube));
   host.RequestInternalMemory({});
   KeptLog log(4);
-  for (const Tile& tile : cases) {
-    EXPECT_EQ(host.Generate(tile), "refused");
-    EXPECT_THAT(log.Take(), HasSubstr("GenKernels: no kernel reaches across a pitch of 2x"));
+  for (const MemoryType kind : {kL2, kDram}) {
+    const Operand whole{kind, cube};
+    const Tile cases[] = {
+        {{{kind, cube, {2, 4, 5}}, whole}, {whole}},
+        {{whole, {kind, cube, {2, 3, 6}}}, {whole}},
+        {{whole, whole}, {{kind, cube, {2, 4, 5}}}},
+    };
+    for (const Tile& tile : cases) {
+      EXPECT_EQ(host.Generate(tile), "refused");
+      EXPECT_THAT(log.Take(), HasSubstr("GenKernels: no kernel reaches across a pitch of 2x"));
+    }
   }
 }
 

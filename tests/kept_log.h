@@ -27,11 +27,11 @@ class KeptLog {
     if (!level_of_run_.empty()) setenv(kLevel, level_of_run_.c_str(), 1);
   }
 
-  // Those since the last call, every line ended.
-  std::string Take() {
+  // Those since the last call, every line ended. Some messages print records on further lines.
+  std::string Take(bool with_records = true) {
     std::string lines;
     for (const auto& line : zelk_platform::TakeLog()) {
-      lines += line.text + "\n";
+      lines += (with_records ? line.text : line.text.substr(0, line.text.find('\n'))) + "\n";
       if (level_of_run_.empty()) continue;
       std::fprintf(stderr, "%s: %s\n", line.tag.c_str(), line.text.c_str());
     }

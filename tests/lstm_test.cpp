@@ -85,6 +85,11 @@ TEST(LstmTest, RulesOfTheSupportCheck) {
       {[](auto& info) { info.inputs[7].quant_params.scale.clear(); }, "Input 7 has no scale"},
       {shift_weights(65536), "Input 1 zero point(65536) is not between 0 and 65535"},
       {endless, "[VLX NN] QLSTM::IsSupported: failed to quantize multiplier"},
+      // A missing zero point is 0.
+      {[](auto& info) {
+         for (size_t i = 9; i <= 13; ++i) info.inputs[i].quant_params.zero_point.clear();
+       },
+       ""},
       // An output only has to have the batches.
       {[](auto& info) {
          info.outputs[1].shape.dims = {2, 7};

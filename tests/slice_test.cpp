@@ -147,6 +147,52 @@ TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
   }
 }
 
+// It shows what the constants were, though the host's may be gone.
+TEST_F(SliceTileTest, TheLogOfATile) {
+  const Values begin = {1, 0}, end = {6, 4}, stride = {2, 3};
+  const ZelkOpInfo_V2_0 info =
+      Describe(kStridedSlice, {Float({6, 4}), Constant(begin), Constant(end), Constant(stride)},
+               {Float({3, 2})});
+  host_.Create(info);
+  host_.Generate(WholeTile(info));
+  KeptLog log(1);
+  host_.Generate(WholeTile(info));
+  std::string text = log.Take(/*with_records=*/false);
+  const std::string start = "DEBUG: [VLX NN] StridedSlice::GenKernels: ";
+  for (size_t at = 0; (at = text.find(start, at)) != std::string::npos;)
+    text.erase(at, start.size());
+  EXPECT_EQ(text, R"([0/1]
+opinfo=
+tilejob=
+Extend input_shape to 4D
+input_shape[0] = 1
+input_shape[1] = 1
+input_shape[2] = 6
+input_shape[3] = 4
+begin[0] = 1
+begin[1] = 0
+end[0] = 6
+end[1] = 4
+stride[0] = 2
+stride[1] = 3
+setArg(0) input
+setArg(1) begin
+setArg(2) end
+setArg(3) output
+setArg(4) rank = 2
+setArg(5) input_shape_0 = 1
+setArg(6) input_shape_1 = 1
+setArg(7) input_shape_2 = 6
+setArg(8) input_shape_3 = 4
+setArg(9) output_shape_0 = 1
+setArg(10) output_shape_1 = 1
+setArg(11) output_shape_2 = 3
+setArg(12) output_shape_3 = 2
+addNDRangeKernelVLX
+push into events
+)");
+}
+
 TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
   const Operand whole = {kDram, {6, 4}}, sliced = {kDram, {3, 2}}, position = {kDram, {2}};
   const struct {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/record_extents.h"
@@ -17,6 +18,16 @@ constexpr char kKernel[] = "crop_and_resize";
 constexpr TypeSet kBytes(TensorDataType::UInt8);
 constexpr uint32_t kMemoryPoolSize = 350000;  // in bytes
 constexpr float kExtraValue = 0;
+
+struct Sizes {
+  RecordExtents image, crop;  // the first entries count them
+  uint32_t boxes;
+
+  explicit Sizes(const TileJob_V2_0& job)
+      : image(FourEntries(job.inputs[0].shape.dims, 1)),
+        crop(FourEntries(job.outputs[0].shape.dims, 1)),
+        boxes(FourEntries(job.inputs[2].shape.dims, 1)[3]) {}
+};
 
 struct Buffers {
   MappedMemory images;
@@ -83,49 +94,15 @@ class CropAndResize : public Operator {
   bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i != 1; }
 
   bool Generate(const Tile& tile) override {
-    const TileTensorInfo_V2_0 &images = tile.job.inputs[0], &boxes = tile.job.inputs[1];
-    const TileTensorInfo_V2_0 &image_indices = tile.job.inputs[2], &crops = tile.job.outputs[0];
-    if (!FitsFourDimensions(tile)) return false;
-    for (const TileTensorInfo_V2_0* operand : {&images, &boxes, &image_indices, &crops}) {
-      if (!IsDense(*operand)) return RefusePitch(tile, *operand);
-    }
-    const RecordExtents image = FourEntries(images.shape.dims, 1);
-    const RecordExtents crop = FourEntries(crops.shape.dims, 1);
-    const uint32_t box_count = FourEntries(image_indices.shape.dims, 1)[3];
-    if (crop[0] < box_count) {
-      return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
-    }
-    if (!boxes.shape.dims.empty() && ElementCount(boxes.shape) < uint64_t{4} * box_count) {
-      return tile.Refuse("the kernel reads past boxes of ", boxes.shape.DebugStr());
-    }
-    const std::vector<uint32_t>& whole = op_info.outputs[0].shape.dims;
-    const auto is_cut = [&](size_t d) {
-      return whole[d] != kDynamicDimension && crop[d] < whole[d];
-    };
-    if (image[3] != crop[3] || is_cut(1) || is_cut(2)) {  // a kernel fits whole boxes into its tile
-      return tile.Refuse("no kernel makes crops of ", crops.shape.DebugStr(), " from images of ",
-                         images.shape.DebugStr());
-    }
-    if (!IsReserved(memory_pool_)) return false;
-    const Buffers buffers{tile.Map(images), tile.Map(boxes), tile.Map(image_indices),
-                          tile.Map(crops), tile.Map(memory_pool_)};
-
-    tile.LogWorkItems();
-    tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
-              {"zero_delta =", FirstZeroPoint(op_info.inputs[1])},
-              {"extra_value = ", kExtraValue},
-              {"height = ", image[1]},
-              {"width =", image[2]},
-              {"crop_height =", crop[1]},
-              {"crop_width =", crop[2]},
-              {"depth =", crop[3]},
-              {"roi_num =", box_count},
-              {"batch_num =", image[0]}});
-    if (method_) tile.log("<name>::GenKernels:CustomOption:: ", {{"method=", *method_}});
+    const Sizes sizes(tile.job);
+    if (!FillsCrops(tile, sizes) || !IsReserved(memory_pool_)) return false;
+    const std::vector<TileTensorInfo_V2_0>& inputs = tile.job.inputs;
+    const Buffers buffers{tile.Map(inputs[0]), tile.Map(inputs[1]), tile.Map(inputs[2]),
+                          tile.Map(tile.job.outputs[0]), tile.Map(memory_pool_)};
     const bool takes_nearest = method_.value_or(0) != 0;
+    LogValues(tile, sizes);
     ZELK_LOG(INFO) << "str_cl_flags = " << BuildCLFlags(buffers, takes_nearest);
-    const char* place = PlaceWord(buffers.images, buffers.crops);
-    return tile.Launch({.program = {"crop_and_resize_u8_", place,
+    return tile.Launch({.program = {"crop_and_resize_u8_", PlaceWord(buffers.images, buffers.crops),
                                     takes_nearest ? "_nearest_bin" : "_bilinear_bin"},
                         .kernel = kKernel,
                         .arguments = {{"0", buffers.images.placed()},
@@ -135,16 +112,59 @@ class CropAndResize : public Operator {
                                       {"4", buffers.pool.placed()},
                                       {"m_memory_pool_size", kMemoryPoolSize},
                                       {"extra_value", kExtraValue},
-                                      Argument::As<uint16_t>("height", image[1]),
-                                      Argument::As<uint16_t>("width", image[2]),
-                                      Argument::As<uint16_t>("crop_height", crop[1]),
-                                      Argument::As<uint16_t>("crop_width", crop[2]),
-                                      Argument::As<uint16_t>("depth", crop[3]),
-                                      Argument::As<uint16_t>("roi_num", box_count),
-                                      Argument::As<uint16_t>("batch_num", image[0])},
+                                      Argument::As<uint16_t>("height", sizes.image[1]),
+                                      Argument::As<uint16_t>("width", sizes.image[2]),
+                                      Argument::As<uint16_t>("crop_height", sizes.crop[1]),
+                                      Argument::As<uint16_t>("crop_width", sizes.crop[2]),
+                                      Argument::As<uint16_t>("depth", sizes.crop[3]),
+                                      Argument::As<uint16_t>("roi_num", sizes.boxes),
+                                      Argument::As<uint16_t>("batch_num", sizes.image[0])},
                         .work = OneWorkGroup(tile.device()),
                         .name = tile.JobName(kKernel),
                         .words = &kWords});
+  }
+
+  // Whether the kernel makes whole crops and stays inside of every operand.
+  bool FillsCrops(const Tile& tile, const Sizes& sizes) const {
+    const TileTensorInfo_V2_0 &images = tile.job.inputs[0], &boxes = tile.job.inputs[1];
+    const TileTensorInfo_V2_0 &image_indices = tile.job.inputs[2], &crops = tile.job.outputs[0];
+    if (!FitsFourDimensions(tile)) return false;
+    for (const TileTensorInfo_V2_0* operand : {&images, &boxes, &image_indices, &crops}) {
+      if (!IsDense(*operand)) return RefusePitch(tile, *operand);
+    }
+    if (sizes.crop[0] < sizes.boxes) {
+      return tile.Refuse("the kernel writes past an output of ", crops.shape.DebugStr());
+    }
+    if (!boxes.shape.dims.empty() && ElementCount(boxes.shape) < uint64_t{4} * sizes.boxes) {
+      return tile.Refuse("the kernel reads past boxes of ", boxes.shape.DebugStr());
+    }
+    if (sizes.image[3] != sizes.crop[3]) {
+      return tile.Refuse("crops of ", crops.shape.DebugStr(), " and images of ",
+                         images.shape.DebugStr(), " differ in depth");
+    }
+    const Tensor_V2_0& whole = op_info.outputs[0];
+    for (const size_t d : {1, 2}) {
+      const uint32_t size = whole.shape.dims[d];
+      if (size == kDynamicDimension || HasDynamicShape(whole) || sizes.crop[d] >= size) continue;
+      return tile.Refuse("the kernel squeezes crops of ", whole.shape.DebugStr(), " into ",
+                         crops.shape.DebugStr());
+    }
+    return true;
+  }
+
+  void LogValues(const Tile& tile, const Sizes& sizes) const {
+    tile.LogWorkItems();
+    tile.log({{"scale_delta = ", FirstScale(op_info.inputs[1])},
+              {"zero_delta =", static_cast<uint16_t>(FirstZeroPoint(op_info.inputs[1]))},
+              {"extra_value = ", kExtraValue},
+              {"height = ", sizes.image[1]},
+              {"width =", sizes.image[2]},
+              {"crop_height =", sizes.crop[1]},
+              {"crop_width =", sizes.crop[2]},
+              {"depth =", sizes.crop[3]},
+              {"roi_num =", sizes.boxes},
+              {"batch_num =", sizes.image[0]}});
+    if (method_) tile.log("<name>::GenKernels:CustomOption:: ", {{"method=", *method_}});
   }
 
   std::optional<int> method_;  // of sampling: bilinear for 0 or none, otherwise the nearest pixel

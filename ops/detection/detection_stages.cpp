@@ -9,7 +9,8 @@ using Buffer = DetectionStage::Buffer;
 using Program = DetectionStage::Program;
 
 constexpr KernelWords Words(const char* no_program, const char* refused_launch) {
-  return {.created = nullptr,
+  return {.argument = nullptr,
+          .created = nullptr,
           .reused = nullptr,
           .no_program = no_program,
           .refused_launch = refused_launch};

@@ -16,6 +16,7 @@ constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 constexpr KernelWords kWords{
     .argument = nullptr,
     .created = "<name>::GenKernels: CreateKernelWithBinary with <program>_bin",
+    .reused = nullptr,
     .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
     .launched = "<name>::GenKernels: addNDRangeKernelVLX",
     .refused_buffer = "FATAL: <name>::<group>: setArg(<index>) fail, err: ",
