@@ -187,8 +187,7 @@ TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
   for (const OperatorExample& example : OperatorExamples()) {
     Host host;
     host.Create(example.info);
-    flatbuf::ZelkOpSerializer serializer;
-    OpApiV2_setTileInfo(host.context(), 0, serializer.SerializeTileInfo(planned));
+    host.SetTileInfo(planned);
     const TileInfo_V2_0 proposed = host.GetTileInfo();
     if (proposed.type == planned.type) types += example.name + " ";
     if (proposed.tile_axis == planned.tile_axis) axes += example.name + " ";

@@ -5,6 +5,7 @@
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
+#include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -126,6 +127,25 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
     const std::string axes_tile = " " + std::to_string(c.axes.size()) + " ";
     EXPECT_EQ(tiles, *c.tile == '\0' ? "" : c.tile + axes_tile);
   }
+}
+
+TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
+  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})};
+  std::vector<std::max_align_t> memory;
+  MemDelegateHandle delegate(nullptr, [](MemDelegate*) {});
+  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+  CreateZelkOp(kMax, "", reduction.Describe(), &delegate, &op, [&](unsigned long size) {
+    memory.resize(size / sizeof(std::max_align_t) + 1);
+    return memory.data();
+  });
+  TileInfo_V2_0 planned;
+  planned.type = kWindowTiles;
+  planned.io_shift = 7;
+  op->SetTileInfo(planned);
+  EXPECT_EQ(op->GetTileInfo().type, kBasicTiles);
+  EXPECT_EQ(op->GetTileInfo().io_shift, TileInfo_V2_0().io_shift);
+  EXPECT_EQ(op->GetPresentTileInfo().type, kWindowTiles);
+  EXPECT_TRUE(op->GetPresentTileInfo().basic_tile_shape.empty());
 }
 
 TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
