@@ -49,6 +49,8 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 rows = UInt8({4, 8}), row = UInt8({4});
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {4}, 1, 0), truth = MakeTensor(Type::Bool, {4, 8});
   const Tensor_V2_0 bare = MakeTensor(Type::UInt8, {4});
+  Tensor_V2_0 scale_only = rows;
+  scale_only.quant_params.zero_point.clear();
   struct {
     Reduction reduction;
     const char* reason;
@@ -60,6 +62,7 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
       {{kMax, UInt8({4, 65535}), row}, ""},
       {{kMax, UInt8({131072, 8}), UInt8({131072})}, ""},
       {{kMax, rows, UInt8({1}), {0, 1}}, ""},
+      {{kMax, scale_only, row}, ""},
       {{kMin, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
       {{kMax, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
       {{kMax, rows, UInt8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
