@@ -200,16 +200,21 @@ TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
 }
 
 TEST(OperatorExamplesTest, SomeTellOfTheQuestionForAnActivation) {
-  std::string telling;
+  std::string telling, naming_it;
   for (const OperatorExample& example : OperatorExamples()) {
     KeptLog log(1);
     IsActivationSupported(example.info, ActivationFunctionType::RELU);
-    if (!log.Take().empty()) telling += example.name + " ";
+    const std::string lines = log.Take();
+    if (!lines.empty()) telling += example.name + " ";
+    if (lines.ends_with("::IsActivationSupported:\nDEBUG: ActivationFunctionType: 1\n")) {
+      naming_it += example.name + " ";
+    }
   }
   EXPECT_EQ(telling,
             "Add CEIL Div Equal Floor Greater GreaterEqual Less LessEqual LogicalAnd LogicalNot "
             "LogicalOr Minimum NnLog NotEqual ROUND Sub AveragePool2D MaxPool2D L2Normalization "
             "Gather GatherBytes GatherElement ");
+  EXPECT_EQ(naming_it, "AveragePool2D MaxPool2D ");
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamples()),
