@@ -62,7 +62,18 @@ QuantParms::QuantParms(const ZelkOpInfo_V2_0& info)
   int multiplier = 0, exponent = 0;
   HalideCommon::QuantizeMultiplier(ShiftedMultiplier(info), &multiplier, &exponent);
   outputMultiplier = multiplier;
-  outputShift = static_cast<int8_t>(-exponent);
+  outputShift = static_cast<uint8_t>(-exponent);
+}
+
+Requantisation::Requantisation(const ZelkOpInfo_V2_0& info)
+    : parameters(info), scale(FirstScale(info.inputs[0]) / FirstScale(info.outputs[0])) {}
+
+void Requantisation::Show(const CallLog& log) const {
+  log({{"inputZeroPt = ", +parameters.inputZeroPt},
+       {"outputZeroPt = ", +parameters.outputZeroPt},
+       {"left_shift = ", +parameters.left_shift},
+       {"outputShift = ", +parameters.outputShift},
+       {"scale = ", scale}});
 }
 
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {

@@ -43,12 +43,21 @@ struct [[gnu::packed]] QuantParms {
   int16_t inputZeroPt;
   int16_t outputZeroPt;
   int32_t outputMultiplier;
-  int8_t outputShift;  // to the right
+  uint8_t outputShift;  // to the right
   int8_t left_shift = 20;
 
   explicit QuantParms(const ZelkOpInfo_V2_0& info);
 };
 static_assert(sizeof(QuantParms) == 10);
+
+// What such kernels take. The launch refers to the record.
+struct Requantisation {
+  QuantParms parameters;
+  float scale;  // that of input 0 divided by that of output 0
+
+  explicit Requantisation(const ZelkOpInfo_V2_0& info);
+  void Show(const CallLog& log) const;
+};
 
 // Whether such a kernel has anything to do: input 0 and output 0 store the same values differently.
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info);

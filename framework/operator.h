@@ -93,7 +93,7 @@ class Operator : public ZelkOpBase {
 
   void Initialize() final;
   FusionInfo_V2_0& GetFusionInfo() final;
-  TileInfo_V2_0& GetTileInfo() override;
+  TileInfo_V2_0& GetTileInfo() final;
   std::vector<Shape_V2_0> GetInputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) final;
   std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) final;

@@ -117,6 +117,22 @@ TEST(ArgMaxMinTest, Tiling) {
   }
 }
 
+TEST(ArgMaxMinTest, EveryQuestionForFusionSetsTheTypeOfTheTiles) {
+  TileInfo_V2_0 planned;
+  planned.type = kWindowTiles;
+  for (const int opcode : {kArgMax, kArgMin}) {
+    const Search search{opcode, Int8, {4, 8}, {4}, {1}};
+    Host host;
+    host.Create(search.Describe());
+    for (int i = 0; i < 2; ++i) {
+      host.SetTileInfo(planned);
+      EXPECT_EQ(host.GetTileInfo().type, kWindowTiles);
+      host.GetFusionInfo();
+      EXPECT_EQ(host.GetTileInfo().type, kBasicTiles);
+    }
+  }
+}
+
 TEST(ArgMaxMinTest, OutputTiles) {
   const Dims image = {1, 8, 64, 32}, doubled = {1, 16, 128};
   const struct {

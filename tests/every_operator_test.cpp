@@ -268,8 +268,7 @@ TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
   for (const OperatorExample& example : OperatorExamples()) {
     Host host;
     host.Create(example.info);
-    flatbuf::ZelkOpSerializer serializer;
-    OpApiV2_setTileInfo(host.context(), 0, serializer.SerializeTileInfo(planned));
+    host.SetTileInfo(planned);
     const TileInfo_V2_0 proposed = host.GetTileInfo();
     if (proposed.type == planned.type) types += example.name + " ";
     if (proposed.tile_axis == planned.tile_axis) axes += example.name + " ";
@@ -302,16 +301,21 @@ TEST(OperatorExamplesTest, ProposeTheirFusionWheneverAsked) {
 }
 
 TEST(OperatorExamplesTest, SomeTellOfTheQuestionForAnActivation) {
-  std::string telling;
+  std::string telling, naming_it;
   for (const OperatorExample& example : OperatorExamples()) {
     KeptLog log(1);
     IsActivationSupported(example.info, ActivationFunctionType::RELU);
-    if (!log.Take().empty()) telling += example.name + " ";
+    const std::string lines = log.Take();
+    if (!lines.empty()) telling += example.name + " ";
+    if (lines.ends_with("::IsActivationSupported:\nDEBUG: ActivationFunctionType: 1\n")) {
+      naming_it += example.name + " ";
+    }
   }
   EXPECT_EQ(telling,
             "Add CEIL Div Equal Floor Greater GreaterEqual Less LessEqual LogicalAnd LogicalNot "
             "LogicalOr Minimum NnLog NotEqual ROUND Sub AveragePool2D MaxPool2D L2Normalization "
             "Gather GatherBytes GatherElement ");
+  EXPECT_EQ(naming_it, "AveragePool2D MaxPool2D ");
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamples()),

@@ -137,6 +137,10 @@ TileInfo_V2_0 Host::GetTileInfo(uint32_t op) {
   return serializer_.DeserializeTileInfo(buffer);
 }
 
+void Host::SetTileInfo(const TileInfo_V2_0& info, uint32_t op) {
+  EXPECT_TRUE(OpApiV2_setTileInfo(context_, op, serializer_.SerializeTileInfo(info)));
+}
+
 std::vector<ShapeOffset> Host::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs,
                                                     uint32_t op) {
   unsigned char* buffer = nullptr;

@@ -82,6 +82,7 @@ class Host : private HostMemoryInterface {
 
   FusionInfo_V2_0 GetFusionInfo(uint32_t op = 0);
   TileInfo_V2_0 GetTileInfo(uint32_t op = 0);
+  void SetTileInfo(const TileInfo_V2_0& info, uint32_t op = 0);
   std::vector<ShapeOffset> GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs,
                                                 uint32_t op = 0);
   std::vector<ShapeOffset> GetInputShapeOffset(const std::vector<ShapeOffset>& outputs,

@@ -33,6 +33,8 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
                     u8 = MakeTensor(Type::UInt8, {1, 10, 10, 8}, 1, 0);
   const Tensor_V2_0 bare = MakeTensor(Type::Int8, {1, 10, 10, 8}),
                     i16 = MakeTensor(Type::Int16, {1});
+  Tensor_V2_0 scale_only = input;
+  scale_only.quant_params.zero_point.clear();
   const Pool2DOptions usual = Window(3, 3, 2);
   Pool2DOptions uneven = usual;
   uneven.mStrideW = 1;
@@ -44,6 +46,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   } cases[] = {
       {kAveragePool, {input}, {input}, usual, ""},
       {kAveragePool, {u8}, {u8}, Window(128, 128, 16), ""},
+      {kAveragePool, {scale_only}, {input}, usual, ""},
       {kAveragePool, {i16, i16}, {input}, usual, "Input number(2) is not supported!"},
       {kAveragePool, {input}, {}, usual, "Output number(0) is not supported!"},
       {kAveragePool, {Int8({})}, {input}, usual, "Input shape dimension(0) is not supported!"},
@@ -126,6 +129,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
        "Output 0 zero point(128) is not between -128 and 127"},
 
       {kMaxPool, {input}, {input}, usual, ""},
+      {kMaxPool, {input}, {scale_only}, usual, ""},
       {kMaxPool, {u8, u8}, {u8}, usual, "Input number(2) is not supported!"},
       {kMaxPool, {Int8({1, 10, 10})}, {input}, usual, "Input shape dimension(3) is not supported!"},
       {kMaxPool,

@@ -37,6 +37,8 @@ ShapeOffset At(const Dims& shape, const Dims& offset) { return {{{shape}}, {{off
 TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 rows = UInt8({4, 8}), row = UInt8({4});
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {4}, 1, 0), i16 = MakeTensor(Type::Int16, {4, 8});
+  Tensor_V2_0 scale_only = rows;
+  scale_only.quant_params.zero_point.clear();
   const char* const kTooFew = "[VLX NN] ReduceMath::IsSupported: reduced element number should > 1";
   const struct {
     Reduction reduction;
@@ -46,6 +48,7 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
       {{kSum, UInt8({2, 3}), UInt8({2}, 1)}, ""},
       {{kMean, UInt8({2, 3, 4}), UInt8({2, 3, 1})}, ""},
       {{kMean, rows, row, {1, -1, 1, 63}}, ""},
+      {{kMean, scale_only, row}, ""},
       {{kMean, UInt8({kDynamicDimension, 8}), UInt8({kDynamicDimension})}, ""},
       {{kMean, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
       {{kMean, rows, UInt8({})}, "Output shape dimension(0) is not supported!"},

@@ -5,6 +5,7 @@
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
+#include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -48,6 +49,8 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 rows = UInt8({4, 8}), row = UInt8({4});
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {4}, 1, 0), truth = MakeTensor(Type::Bool, {4, 8});
   const Tensor_V2_0 bare = MakeTensor(Type::UInt8, {4});
+  Tensor_V2_0 scale_only = rows;
+  scale_only.quant_params.zero_point.clear();
   struct {
     Reduction reduction;
     const char* reason;
@@ -59,6 +62,7 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
       {{kMax, UInt8({4, 65535}), row}, ""},
       {{kMax, UInt8({131072, 8}), UInt8({131072})}, ""},
       {{kMax, rows, UInt8({1}), {0, 1}}, ""},
+      {{kMax, scale_only, row}, ""},
       {{kMin, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
       {{kMax, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
       {{kMax, rows, UInt8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
@@ -126,6 +130,25 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
     const std::string axes_tile = " " + std::to_string(c.axes.size()) + " ";
     EXPECT_EQ(tiles, *c.tile == '\0' ? "" : c.tile + axes_tile);
   }
+}
+
+TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
+  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})};
+  std::vector<std::max_align_t> memory;
+  MemDelegateHandle delegate(nullptr, [](MemDelegate*) {});
+  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+  CreateZelkOp(kMax, "", reduction.Describe(), &delegate, &op, [&](unsigned long size) {
+    memory.resize(size / sizeof(std::max_align_t) + 1);
+    return memory.data();
+  });
+  TileInfo_V2_0 planned;
+  planned.type = kWindowTiles;
+  planned.io_shift = 7;
+  op->SetTileInfo(planned);
+  EXPECT_EQ(op->GetTileInfo().type, kBasicTiles);
+  EXPECT_EQ(op->GetTileInfo().io_shift, TileInfo_V2_0().io_shift);
+  EXPECT_EQ(op->GetPresentTileInfo().type, kWindowTiles);
+  EXPECT_TRUE(op->GetPresentTileInfo().basic_tile_shape.empty());
 }
 
 TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {

@@ -182,12 +182,96 @@ TEST(TopKTest, BytesAreSearched) {
 TEST(TopKTest, BytesOfAnotherScaleAreRequantised) {
   Host host;
   host.Create(Ranking(MakeTensor(Int8, {2, 100}, 0.5f, 3), MakeTensor(Int8, {2, 5}, 0.25f, -4)));
+  KeptLog log(1);
   EXPECT_EQ(host.Generate({{{kL1, {2, 100}}, {kL1, {1}}}, {{kDram, {2, 5}}, {kDram, {2, 5}}}}),
             "launch top_k_s8_l1_dram_requant_bin:top_k 64/64 \"top_k_L3_Q0\" after 0\n"
             "  {4294705155 1073741824 5138}, " +
                 Word(2.0f) + ", buffer in0+0, buffer out0+0, buffer out1+0, {" + Pair(100, 2) +
                 Pair(1, 1) + Pair(5, 2) + Pair(1, 1) +
                 "100 200 200 1 5 10 10 1 5 10 10 1}, buffer in1+0\n");
+  EXPECT_EQ(log.Take(),
+            "DEBUG: [VLX NN] TopK::GenKernels: [0/1]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: tileInputShape = [ 1 1 2 100 ]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: tileOutputShape = [ 1 1 2 5 ]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: tileInputPitch4D = [ 1 1 2 100 ]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: tileOutputPitch4D = [ 1 1 2 5 ]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: tileOutput1Pitch4D = [ 1 1 2 5 ]\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: inputZeroPt = 3\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: outputZeroPt = -4\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: left_shift = 20\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: outputShift = 18\n"
+            "DEBUG: [VLX NN] TopK::GenKernels: scale = 2\n"
+            "DEBUG: clFlags =  -lvlx_glsu_desc -DDO_REQUANT -DSIGNED "
+            " -DSRC_ADDR_SPACE=__fast_global -DDST0_ADDR_SPACE=__global"
+            " -DDST1_ADDR_SPACE=__global -DSRC_UNI_PTR_T=uni_fast_global_char_ptr_t"
+            " -DSRC_UINT_UNI_PTR_T=uni_fast_global_uint_ptr_t"
+            " -DDST0_UNI_PTR_T=uni_global_char_ptr_t -DDST1_UNI_PTR_T=uni_global_int_ptr_t"
+            " -DK_ADDR_SPACE=__fast_global -DK_UNI_PTR_T=uni_fast_global_int_ptr_t\n"
+            "DEBUG: kernel_name = top_k\n"
+            "DEBUG: [VLX NN] TopK::kernel New a kernel with binary header\n");
+}
+
+TEST(TopKTest, EveryRequantisingProgramIsReached) {
+  const struct {
+    TensorDataType type;
+    uint32_t row;
+    MemoryType input, outputs;
+    const char* launch;
+  } cases[] = {
+      {UInt8, 64, kL1, kL1, "top_k_c64_u8_l1_requant_bin:top_k_c64 "},
+      {UInt8, 64, kDram, kDram, "top_k_c64_u8_dram_requant_bin:top_k_c64 "},
+      {UInt8, 64, kL1, kDram, "top_k_c64_u8_l1_dram_requant_bin:top_k_c64 "},
+      {UInt8, 65, kL1, kL1, "top_k_u8_l1_requant_bin:top_k "},
+      {UInt8, 65, kDram, kL2, "top_k_u8_dram_requant_bin:top_k "},
+      {UInt8, 65, kL1, kL2, "top_k_u8_l1_dram_requant_bin:top_k "},
+      {Int8, 64, kL1, kL1, "top_k_c64_s8_l1_requant_bin:top_k_c64 "},
+      {Int8, 64, kL2, kDram, "top_k_c64_s8_dram_requant_bin:top_k_c64 "},
+      {Int8, 64, kL1, kDram, "top_k_c64_s8_l1_dram_requant_bin:top_k_c64 "},
+      {Int8, 65, kL1, kL1, "top_k_s8_l1_requant_bin:top_k "},
+      {Int8, 65, kL2, kL2, "top_k_s8_dram_requant_bin:top_k "},
+      {Int8, 65, kL1, kDram, "top_k_s8_l1_dram_requant_bin:top_k "},
+  };
+  for (const auto& c : cases) {
+    Host host;
+    host.Create(Ranking(MakeTensor(c.type, {2, c.row}, 1, 0), MakeTensor(c.type, {2, 5}, 1, 9)));
+    EXPECT_THAT(host.Generate({{{c.input, {2, c.row}}, {kL1, {1}}},
+                               {{c.outputs, {2, 5}}, {c.outputs, {2, 5}}}}),
+                StartsWith(std::string("launch ") + c.launch));
+  }
+}
+
+TEST(TopKTest, AnotherQuantisationIsComputedWhereKernelsKnowIt) {
+  using Quantisation = QuantParams_V2_0;
+  const Quantisation none, half{{false, {0.5f}, {3}}}, several{{true, {0.5f, 0.25f}, {3, 3}}};
+  const struct {
+    TensorDataType type;
+    Quantisation input, output;
+    const char* outcome;
+  } cases[] = {
+      {Int8, half, {{false, {0.5f}, {}}}, "launch top_k_s8_l1_requant_bin:"},
+      {Int8, {{false, {0.5f}, {0}}}, {{false, {0.5f}, {}}}, "launch top_k_s8_l1_bin:"},
+      {Int8, half, {{true, {0.5f, 0.5f}, {3, 3}}}, "launch top_k_s8_l1_bin:"},
+      {UInt8, half, {{true, {2, 2}, {3, 3}}}, "launch top_k_u8_l1_requant_bin:"},
+      {Int8, several, half, "Not support per channel quant"},
+      {Int8, half, several, "Not support per channel quant"},
+      {UInt8, half, {{true, {0.5f}, {3, 4}}}, "Not support per channel quant"},
+      {Int8, half, none, "Output 0 has no scale"},
+      {UInt8, none, half, "Input 0 has no scale"},
+      {Int8, half, {{false, {0}, {3}}}, "Input scale(0.5) can't be brought to output scale(0)"},
+      {Float16, several, {{false, {0}, {70000}}}, "launch top_k_sort_f16_l1_bin:"},
+  };
+  for (const auto& c : cases) {
+    ZelkOpInfo_V2_0 info = Ranking(c.type, {2, 100}, {2, 5});
+    info.inputs[0].quant_params = c.input;
+    info.outputs[0].quant_params = c.output;
+    EXPECT_EQ(Host::Refusal(info), "Input 0 quant parms is not equal to output 0 quant parms");
+    Host host;
+    KeptLog log(4);
+    host.Create(info);
+    host.RequestInternalMemory({});
+    const std::string launch = host.Generate(WholeTile(info));
+    EXPECT_THAT(launch + log.Take(), HasSubstr(c.outcome));
+  }
 }
 
 TEST(TopKTest, FloatsAreSortedInTheirPool) {

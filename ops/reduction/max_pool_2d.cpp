@@ -180,7 +180,7 @@ class MaxPool2D : public Pooling {
     const Variant variant{.is_signed = source.type == TensorDataType::Int8,
                           .requantises = NeedsRequantisation(op_info),
                           .activates = Fuses(activation)};
-    const QuantParms quant_parms(op_info);
+    const Requantisation requantisation(op_info);
     ArgumentList arguments;
     if (variant.activates) {
       const StoredRange range(result.type, activation, double{FirstScale(result)},
@@ -190,13 +190,8 @@ class MaxPool2D : public Pooling {
           {{"", static_cast<uint8_t>(range.lowest)}, {"", static_cast<uint8_t>(range.highest)}});
     }
     if (variant.requantises) {
-      const float scale = FirstScale(source) / FirstScale(result);
-      tile.log({{"inputZeroPt = ", +quant_parms.inputZeroPt},
-                {"outputZeroPt = ", +quant_parms.outputZeroPt},
-                {"left_shift = ", +quant_parms.left_shift},
-                {"outputShift = ", +quant_parms.outputShift},
-                {"scale = ", scale}});
-      arguments.Add({{"", quant_parms}, {"", scale}});
+      requantisation.Show(tile.log);
+      arguments.Add({{"", requantisation.parameters}, {"", requantisation.scale}});
     }
     tile.log("", {{"clFlags = ", [&] { return variant.BuildCLFlags(input, output); }}});
     arguments.Add({{"0", input.placed()},

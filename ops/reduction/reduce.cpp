@@ -156,13 +156,9 @@ class Reduce : public Operator {
 
   void Prepare() override { axes_ = AxesOf(op_info); }
 
-  // The proposal has a record of its own: what the host sets doesn't change it.
-  TileInfo_V2_0& GetTileInfo() override {
-    std::swap(tile_info, proposal_);
-    Operator::GetTileInfo();
-    std::swap(tile_info, proposal_);
-    return proposal_;
-  }
+  // What the host sets has a record of its own: the proposal stays as it is.
+  void SetTileInfo(const TileInfo_V2_0& info) override { set_tile_info_ = info; }
+  const TileInfo_V2_0& GetPresentTileInfo() const override { return set_tile_info_; }
 
   void ProposeTiles() override {
     const Shape_V2_0 &input = op_info.inputs[0].shape, &axes = op_info.inputs[1].shape;
@@ -222,14 +218,14 @@ class Reduce : public Operator {
                    {"lastTileInAxis", position.lastTileInAxis},
                    {"ReduceConfig", axes_.config()}});
     if (Requantises(op_info)) {
-      const QuantParms quantisation(op_info);
+      const auto [parameters, scale] = Requantisation(op_info);
       arguments.BeginGroup("9~14");
-      arguments.Add({{"scale", FirstScale(op_info.inputs[0]) / FirstScale(op_info.outputs[0])},
-                     {"quantizedScale", int32_t{quantisation.outputMultiplier}},
-                     {"outputShift", int8_t{quantisation.outputShift}},
-                     {"inputZeroPt", int16_t{quantisation.inputZeroPt}},
-                     {"outputZeroPt", int16_t{quantisation.outputZeroPt}},
-                     {"left_shift", int8_t{quantisation.left_shift}}});
+      arguments.Add({{"scale", scale},
+                     {"quantizedScale", int32_t{parameters.outputMultiplier}},
+                     {"outputShift", static_cast<int8_t>(parameters.outputShift)},
+                     {"inputZeroPt", int16_t{parameters.inputZeroPt}},
+                     {"outputZeroPt", int16_t{parameters.outputZeroPt}},
+                     {"left_shift", int8_t{parameters.left_shift}}});
     }
     return tile.Launch({.program = buffers.ProgramFor(op_info),
                         .kernel = {"reduce", KindOf(op_info)},
@@ -240,7 +236,7 @@ class Reduce : public Operator {
   }
 
   ReducedAxes axes_;
-  TileInfo_V2_0 proposal_;
+  TileInfo_V2_0 set_tile_info_;
   uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
   uint64_t temporary_ = kNoMemoryHandle;
 };

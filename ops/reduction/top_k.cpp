@@ -34,12 +34,12 @@ bool Requantises(const ZelkOpInfo_V2_0& info) {
 // A host that asks hears no where the quantisation differs. An operator that it makes all the same
 // computes: floats are sorted as they are.
 bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  return check.SameQuantisation(0, 0) ||
-         (!check.is_asked &&
-          (IsSorted(info) ||
-           (FitsQuantParms(check, info) &&
-            check.Require(HasOneQuantisation(info.inputs[0]) && HasOneQuantisation(info.outputs[0]),
-                          "Not support per channel quant"))));
+  if (check.SameQuantisation(0, 0)) return true;
+  if (check.is_asked) return false;
+  return IsSorted(info) ||
+         (FitsQuantParms(check, info) &&
+          check.Require(HasOneQuantisation(info.inputs[0]) && HasOneQuantisation(info.outputs[0]),
+                        "Not support per channel quant"));
 }
 
 // The elements that sorting a row takes; 0 when 32 bits don't hold them, as for a dynamic row.
@@ -182,6 +182,7 @@ class TopK : public Operator {
 
  private:
   static constexpr KernelWords kWords{
+      .argument = nullptr,
       .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
       .refused_launch = "FATAL: <name>::addNDRangeKernelVLX, err: ",
@@ -251,16 +252,11 @@ class TopK : public Operator {
                             tile.MapAtOffset(tile.job.inputs[1], op_info.inputs[1].type)};
     const char* kernel = ChooseKernel(IsSorted(op_info), described->input_extents[0]);
     ArgumentList arguments;
-    std::optional<QuantParms> parameters;  // the launch refers to them
+    std::optional<Requantisation> requantisation;
     if (Requantises(op_info)) {
-      parameters.emplace(op_info);
-      const float scale = FirstScale(op_info.inputs[0]) / FirstScale(op_info.outputs[0]);
-      tile.log({{"inputZeroPt = ", +parameters->inputZeroPt},
-                {"outputZeroPt = ", +parameters->outputZeroPt},
-                {"left_shift = ", +parameters->left_shift},
-                {"outputShift = ", static_cast<uint8_t>(parameters->outputShift)},
-                {"scale = ", scale}});
-      arguments.Add({{"mQuantParams", *parameters}, {"mScale", scale}});
+      requantisation.emplace(op_info).Show(tile.log);
+      arguments.Add(
+          {{"mQuantParams", requantisation->parameters}, {"mScale", requantisation->scale}});
     }
     tile.log("", {{"clFlags = ", [&] { return operands.BuildCLFlags(op_info); }},
                   {"kernel_name = ", kernel}});
