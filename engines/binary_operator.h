@@ -91,6 +91,8 @@ class BinaryOperator : public Operator {
   void ProposeFusion() override;
   void ProposeTiles() override;
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
+  // An input that lacks dimensions of the output may tell its position along them.
+  size_t KnownRank() const override { return 4; }
   bool Generate(const Tile& tile) override;
 
   void ShowStrideOptions() const;

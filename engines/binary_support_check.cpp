@@ -18,6 +18,13 @@ bool CanMeet(const RealMultipliers& real) {
   return !std::isnan(real.input1) && !std::isnan(real.input2);
 }
 
+// Missing zero points are 0, and several that are equal count as one.
+bool HaveSameZeroPoints(const Tensor_V2_0& a, const Tensor_V2_0& b) {
+  const std::vector<int32_t>&first = a.quant_params.zero_point, &second = b.quant_params.zero_point;
+  return first == second ||
+         (AreAlike(first) && AreAlike(second) && FirstZeroPoint(a) == FirstZeroPoint(b));
+}
+
 bool Fits(uint32_t a, uint32_t b) {
   return a == b || a == kDynamicDimension || b == kDynamicDimension;
 }
@@ -61,14 +68,14 @@ bool BinarySupportCheck::IsWithoutQuantisation() const {
 }
 
 bool BinarySupportCheck::SingleQuantisation() {
-  const QuantParams_V2_0& first = info().inputs[0].quant_params;
+  const Tensor_V2_0& first = info().inputs[0];
   bool is_single = true, is_shared = true;
   for (const auto* operands : {&info().inputs, &info().outputs}) {
     for (const Tensor_V2_0& operand : *operands) {
       if (!kQuantised8Bit.Has(operand.type)) continue;
-      const QuantParams_V2_0& own = operand.quant_params;
       is_single = is_single && HasOneQuantisation(operand);
-      is_shared = is_shared && own.scale == first.scale && own.zero_point == first.zero_point;
+      is_shared = is_shared && operand.quant_params.scale == first.quant_params.scale &&
+                  HaveSameZeroPoints(operand, first);
     }
   }
   return Require(is_single || is_shared, kSeveralValues);

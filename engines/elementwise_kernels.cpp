@@ -88,8 +88,11 @@ bool ElementwiseTemplate::Generate(const Tile& tile) {
   tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
            {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});
   const bool is_padded = !is_broadcast_ && IsPadded(tile);
+  KernelLaunch launch =
+      CreateKernelForTarget(tile, mapped, {SetKernelName(mapped), is_padded ? "_4d" : ""});
   const ArgumentList arguments = MakeArguments(mapped, is_padded);
-  return tile.Launch(CreateKernelForTarget(tile, mapped, is_padded, arguments));
+  launch.arguments = arguments;
+  return tile.Launch(launch);
 }
 
 MappedTile ElementwiseTemplate::MapOperands(const Tile& tile) const {
@@ -131,13 +134,12 @@ ArgumentList ElementwiseTemplate::MakeArguments(const MappedTile& tile, bool is_
 }
 
 KernelLaunch ElementwiseTemplate::CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
-                                                        bool is_padded,
-                                                        const ArgumentList& arguments) const {
+                                                        const JoinedText& kernelName) const {
   const JoinedText program = {name(), "_", ProgramVariant(), is_broadcast_ ? "_broadcast_" : "_",
                               PlacementWords(mapped)};
   return {.program = {program, "_bin"},
-          .kernel = {SetKernelName(mapped), is_padded ? "_4d" : ""},
-          .arguments = arguments,
+          .kernel = kernelName,
+          .arguments = {},
           .work = OneWorkGroup(tile.device()),
           .name = tile.JobName(op_info.custom_opname),
           .words = is_broadcast_ ? &kBroadcastWords : &kWords,

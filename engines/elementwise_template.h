@@ -48,9 +48,9 @@ class ElementwiseTemplate : public Operator {
     return {" ", program, "_bin"};
   }
 
-  // The launch of the kernel that was built for where the tile lies.
+  // The launch, without its arguments, of the kernel that was built for where the tile lies.
   virtual KernelLaunch CreateKernelForTarget(const Tile& tile, const MappedTile& mapped,
-                                             bool is_padded, const ArgumentList& arguments) const;
+                                             const JoinedText& kernelName) const;
 
  private:
   const char* PositionText() const final { return "<opname>::<method>: "; }

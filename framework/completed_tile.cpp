@@ -8,9 +8,9 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// Of a tile. A scalar has one element along one dimension.
-size_t LargestRank(const Tensor_V2_0& tensor) {
-  return std::max<size_t>(KnownShape(tensor).dims.size(), 1);
+// Of a tile.
+size_t LargestRank(const Tensor_V2_0& tensor, size_t known_rank) {
+  return std::max(KnownShape(tensor).dims.size(), known_rank);
 }
 
 // As a host may write that it leaves a pitch out.
@@ -18,9 +18,9 @@ bool IsZero(const Shape_V2_0& pitch) {
   return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
 }
 
-bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
+bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
   const size_t rank = operand.shape.dims.size();
-  return rank > 0 && rank <= LargestRank(tensor) && operand.pitch.dims.size() == rank &&
+  return rank > 0 && rank <= LargestRank(tensor, known_rank) && operand.pitch.dims.size() == rank &&
          operand.offset.offsets.size() == rank && !IsZero(operand.pitch);
 }
 
@@ -28,16 +28,18 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
   values.erase(values.begin(), values.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
+void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
+  const size_t largest_rank = LargestRank(tensor, known_rank);
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
   if (shape.empty() && tensor.lifetime == kConstantLifetime) shape = tensor.shape.dims;
   if (shape.empty() && KnownShape(tensor).dims.empty()) shape = {1};
   if (IsZero(operand.pitch)) pitch.clear();
-  // The pitch may know more dimensions of the tensor. The tile has a single element along them.
-  const size_t known_rank = std::min(pitch.size(), LargestRank(tensor));
-  if (!shape.empty() && shape.size() < known_rank) {
-    shape.insert(shape.begin(), known_rank - shape.size(), 1);
+  // Pitch and offsets may know more dimensions. The tile has a single element along them.
+  const size_t rank_elsewhere =
+      std::max(std::min(pitch.size(), largest_rank), std::min(offsets.size(), known_rank));
+  if (!shape.empty() && shape.size() < rank_elsewhere) {
+    shape.insert(shape.begin(), rank_elsewhere - shape.size(), 1);
   }
   if (pitch.size() < shape.size()) {
     pitch.insert(pitch.begin(), shape.begin(), shape.end() - std::ssize(pitch));
@@ -47,7 +49,7 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   }
   if (pitch.size() < offsets.size()) pitch.insert(pitch.begin(), offsets.size() - pitch.size(), 1);
   size_t rank = shape.size();
-  while (rank > LargestRank(tensor) && shape[shape.size() - rank] == 1) --rank;
+  while (rank > largest_rank && shape[shape.size() - rank] == 1) --rank;
   KeepInnermost(shape, rank);
   // What lies before the tile along an outer dimension does so along the next, too.
   while (offsets.size() > std::max<size_t>(rank, 1)) {
@@ -62,11 +64,11 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
 }  // namespace
 
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
-                                         size_t known_inputs) {
-  const auto are_whole = [](const std::vector<TileTensorInfo_V2_0>& operands,
-                            const std::vector<Tensor_V2_0>& tensors) {
+                                         size_t known_inputs, size_t known_rank) {
+  const auto are_whole = [=](const std::vector<TileTensorInfo_V2_0>& operands,
+                             const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      if (!IsWhole(operands[i], tensors[i])) return false;
+      if (!IsWhole(operands[i], tensors[i], known_rank)) return false;
     }
     return true;
   };
@@ -77,10 +79,10 @@ std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpIn
   TileJob_V2_0 whole = job;
   whole.inputs.resize(std::min(whole.inputs.size(), known_inputs));
   whole.outputs.resize(std::min(whole.outputs.size(), info.outputs.size()));
-  const auto make_whole = [](std::vector<TileTensorInfo_V2_0>& operands,
-                             const std::vector<Tensor_V2_0>& tensors) {
+  const auto make_whole = [=](std::vector<TileTensorInfo_V2_0>& operands,
+                              const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      CompleteTile(operands[i], tensors[i]);
+      CompleteTile(operands[i], tensors[i], known_rank);
     }
   };
   make_whole(whole.inputs, info.inputs);

@@ -119,7 +119,7 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
                         " outputs, not ", inputs, " and ", outputs);
   }
   const std::optional<TileJob_V2_0> completed =
-      CompleteTile(job, op_info, op_info.inputs.size() + constant_count_);
+      CompleteTile(job, op_info, op_info.inputs.size() + constant_count_, KnownRank());
   const Tile tile{completed ? *completed : job, target, call_log, *this};
   return HasSizes(tile, true, std::min(inputs, op_info.inputs.size())) &&
          HasSizes(tile, false, outputs) && Generate(tile);

@@ -130,6 +130,9 @@ class Operator : public ZelkOpBase {
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
   virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
+  // How many dimensions of a tile the operator reads, though its tensor may have fewer. A scalar
+  // has one element along one.
+  virtual size_t KnownRank() const { return 1; }
   // Whether the operator reads the size of one of these, or of an output: a tile without it is
   // refused.
   virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }

@@ -49,6 +49,8 @@ TEST(AddSubTest, SupportedDescriptions) {
     return tensor;
   };
   const Tensor_V2_0 scales = of_several({0.5f, 0.25f, 1}, {0, 0, 0});
+  const Tensor_V2_0 scales_only = of_several({0.5f, 0.25f, 1}, {});
+  const Tensor_V2_0 alike = of_several({0.5f, 0.5f}, {3, 3, 3});
   const Tensor_V2_0 zero_points = of_several({0.5f, 0.25f, 1}, {0, 1, 0});
   const std::string several = "Not support per channel quant";
   const Tensor_V2_0 f32 = of_type(Type::Float32, {8, 3}), f16 = of_type(Type::Float16, {8, 3});
@@ -86,6 +88,8 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kAdd, {a, scales}, {a}, several},
       {kSub, {scales, scales}, {a}, several},
       {kAdd, {scales, scales}, {scales}, ""},
+      {kAdd, {scales, scales_only}, {scales}, ""},
+      {kSub, {a, alike}, {a}, ""},
       {kSub, {zero_points, zero_points}, {zero_points}, several},
       {kAdd, {a, Int8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
   };
@@ -302,16 +306,28 @@ TEST(AddSubTest, AConstantWithoutASizeIsWhole) {
 }
 
 TEST(AddSubTest, AnInputThatRepeatsMayTellTheOutputsPosition) {
-  const ZelkOpInfo_V2_0 info = Binary(kAdd, Type::Float32, {4, 8}, {1, 8}, {4, 8});
-  for (const uint32_t rows : {1, 2}) {
-    const Operand part{kL1, {rows, 8}, {4, 8}, {2, 0}};
-    std::string launches[2];
-    for (const uint32_t row : {0, 2}) {
-      Host host;
-      host.Create(info);
-      launches[row / 2] = host.Generate({{part, {kL1, {1, 8}, {1, 8}, {row, 0}}}, {part}});
+  const struct {
+    Dims tensor, tile, offset;
+  } cases[] = {
+      {{1, 8}, {1, 4}, {2, 0}},
+      {{1, 1}, {1, 1}, {2, 4}},
+      // A tensor may lack dimensions that its tile has, or the offset alone.
+      {{8}, {1, 4}, {2, 0}},
+      {{8}, {4}, {2, 0}},
+  };
+  for (const auto& c : cases) {
+    for (const uint32_t rows : {1, 2}) {
+      const Operand part{kL1, {rows, 4}, {4, 8}, {2, 4}};
+      Operand repeated{kL1, c.tile};
+      std::string launches[2];
+      for (std::string& launch : launches) {
+        Host host;
+        host.Create(Binary(kAdd, Type::Float32, {4, 8}, c.tensor, {4, 8}));
+        launch = host.Generate({{part, repeated}, {part}});
+        repeated.offset = c.offset;
+      }
+      EXPECT_EQ(launches[0], launches[1]) << "case " << &c - cases << ", rows " << rows;
     }
-    EXPECT_EQ(launches[0], launches[1]);
   }
 }
 

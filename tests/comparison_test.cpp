@@ -40,6 +40,8 @@ TEST_P(ComparisonTest, Support) {
   const Tensor_V2_0 row = floats({2, 3});
   Tensor_V2_0 per_channel = row;
   per_channel.quant_params.scale = {1, 1};
+  Tensor_V2_0 scale_only = MakeTensor(Type::Int8, {8}, 0.5, 0);
+  scale_only.quant_params.zero_point.clear();
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Compare(row, row, Bools({2, 3})), ""},
       {Compare(row, floats({3}), Bools({2, 3})), ""},
@@ -67,6 +69,7 @@ TEST_P(ComparisonTest, Support) {
       {Compare(per_channel, row, Bools({2, 3})), "Not support per channel quant"},
       {Compare(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), Bools({8})),
        "Not support per channel quant"},
+      {Compare(scale_only, scale_only, Bools({8})), "Not support per channel quant"},
       {Compare(floats({8}, 0.5), floats({8}, 0.25), Bools({8})),
        "Only support int8/ uint8 requant"},
       {Compare(MakeTensor(Type::Int8, {8}, -0.5, 0), MakeTensor(Type::Int8, {8}, -0.5, 0),

@@ -1,10 +1,13 @@
 // What the operators on the elementwise template share, shown on Exp, Mul and Select.
+#include "engines/elementwise_template.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <set>
 
+#include "framework/registration.h"
 #include "platform/device_runtime.h"
 #include "tests/build_options.h"
 #include "tests/host.h"
@@ -325,6 +328,54 @@ TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
       "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
       "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
       "ERROR: vlxapi_tile_mul::GenKernels: operand 1 of the tile job has no size\n");
+}
+
+// Has all that an operator may add, and notes what is asked of it.
+class Probe : public ElementwiseTemplate {
+ public:
+  using ElementwiseTemplate::ElementwiseTemplate;
+  static constexpr char kName[] = "vlxapi_tile_exp";
+  static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
+    return check.InputCount(1);
+  }
+  static inline std::string asked;
+
+ private:
+  std::string ProgramVariant() const override { return "f32f32"; }
+  void CustomInitialize() override { asked += "CustomInitialize "; }
+  void AddExtraFlags(const MappedTile&, std::string&) const override { asked += "AddExtraFlags "; }
+  const char* SetKernelName(const MappedTile&) const override {
+    asked += "SetKernelName ";
+    return "vlxapi_tile_exp_4d";
+  }
+  KernelLaunch CreateKernelForTarget(const ops::Tile& tile, const MappedTile& mapped,
+                                     const JoinedText& kernelName) const override {
+    asked += "CreateKernelForTarget ";
+    return ElementwiseTemplate::CreateKernelForTarget(tile, mapped, kernelName);
+  }
+  void SetTmpBufArgs(const MappedTile&, ArgumentList& args) const override {
+    asked += "SetTmpBufArgs ";
+    args.Add("temporary", 100u);
+  }
+  void SetExtraArgs(const MappedTile&, ArgumentList& args) const override {
+    asked += "SetExtraArgs ";
+    args.Add("extra", 200u);
+  }
+};
+constexpr int kProbe = 30002;
+const ZelkOpRegistry<Probe> registry(kProbe);
+
+TEST(ElementwiseTemplateTest, AnOperatorAddsItsOwnPartStepByStep) {
+  Probe::asked.clear();
+  Host host;
+  host.Create(Describe(kProbe, {Float({8})}, {Float({8})}));
+  KeptLog log(1);
+  EXPECT_EQ(host.Generate({{{kL1, {8}}}, {{kL1, {8}}}}),
+            "launch vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp_4d 64/64 \"_L3_Q0\" after 0\n"
+            "  buffer in0+0, buffer out0+0, u32 100, u32 32, u32 32, u32 8, u32 1, u32 200\n");
+  EXPECT_EQ(Probe::asked,
+            "CustomInitialize AddExtraFlags SetKernelName CreateKernelForTarget SetTmpBufArgs "
+            "SetExtraArgs ");
 }
 
 TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {

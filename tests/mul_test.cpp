@@ -28,6 +28,9 @@ TEST(MulTest, Support) {
   const Tensor_V2_0 bytes = MakeTensor(Type::Int8, {2, 2}, 0.5, 0);
   Tensor_V2_0 channels = bytes;
   channels.quant_params.scale = {0.5, 0.25};
+  Tensor_V2_0 scale_only = bytes, float_scale_only = MakeTensor(Type::Float32, {2, 2}, 1, 0);
+  scale_only.quant_params.zero_point.clear();
+  float_scale_only.quant_params.zero_point.clear();
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Mul(row, row, row), ""},
       {Mul(ints({4, 1, 8}), ints({4, 6, 8}), ints({4, 6, 8})), ""},
@@ -51,6 +54,8 @@ TEST(MulTest, Support) {
        identity},
       {Mul(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8})),
        "Input 0 has no scale"},
+      {Mul(scale_only, bytes, scale_only), ""},
+      {Mul(float_scale_only, float_scale_only, float_scale_only), identity},
       {Bytes(Type::Int8, 0.5, -0.5, -0.5), "Input 1 scale(-0.5) is negative"},
       {Mul(bytes, channels, bytes), "Not support per channel quant"},
   };
