@@ -18,14 +18,14 @@ constexpr KernelWords WordsFor(const char* reused, const char* refused_launch) {
           .reused = reused,
           .no_program =
               "<kernel>::CreateKernelForTarget: kernel Unsupported build combination!: "
-              "Run empty kernel! No program <program>",
-          .refused_launch = refused_launch};
+              "Run empty kernel!",
+          .refused_launch = {refused_launch}};
 }
 constexpr KernelWords kWords = WordsFor("<opname>::GenKernels: Kernel has been created",
-                                        "FATAL: <opname>::GenKernels() enqueue failed, err: ");
+                                        "<opname>::GenKernels() enqueue failed, err: ");
 constexpr KernelWords kBroadcastWords =
     WordsFor("<opname>::GenKernelsBroadcast: Kernel has been created",
-             "FATAL: <opname>::GenKernelsBroadcast() enqueue failed, err: ");
+             "<opname>::GenKernelsBroadcast() enqueue failed, err: ");
 
 std::string OperandOptions(const std::string& operand, const MappedMemory& memory,
                            TensorDataType type) {

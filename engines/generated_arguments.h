@@ -6,8 +6,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <span>
-#include <utility>
 
 #include "engines/generated_kernel.h"
 #include "engines/rescaling.h"
@@ -86,12 +84,7 @@ struct OutputBlocks {
 class GeneratedArguments : public ArgumentList {
  public:
   using ArgumentList::Add;
-  // The place of the memory tells which program serves the tile.
-  void Add(const char* name, const MappedMemory& memory) { Add(name, memory, memory.general()); }
-  void Add(const char* name, const MappedMemory& memory, cl_mem buffer) {
-    Add(name, buffer);
-    buffers_.at(buffer_count_++) = {name, memory.kind()};
-  }
+  void Add(const char* name, const MappedMemory& memory) { Add(name, memory.general()); }
   // From one dimension outwards: kernels take no stride for the innermost.
   void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
     for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);
@@ -116,15 +109,6 @@ class GeneratedArguments : public ArgumentList {
     for (int i = 0; i < 3; ++i) Add(Argument::Optional("work_group_id", 0));
     return *this;
   }
-
-  // Which memory each of the buffers lies in.
-  std::span<const std::pair<const char*, MemoryType>> buffers() const {
-    return {buffers_.data(), buffer_count_};
-  }
-
- private:
-  std::array<std::pair<const char*, MemoryType>, 4> buffers_;
-  size_t buffer_count_ = 0;
 };
 
 }  // namespace brivon::zelk::ops

@@ -16,8 +16,7 @@ constexpr KernelWords kWords{
     .created = "CreateKernelWithCLBinary!",
     .reused = "[Halide] <kernel>::GenKernels: kernel created before",
     .no_program = "[Halide] Unsupported build combination! Run empty kernel!",
-    .refused_buffer = "FATAL: [Halide] <kernel>::GenKernels: setArg <argument> fail, err: ",
-    .refused_value = "FATAL: [Halide] <kernel>::GenKernels: setArg <argument> fail, err: ",
+    .refused_argument = {"[Halide] <kernel>::GenKernels: setArg <argument> fail, err: "},
 };
 
 KernelWords WordsFor(const GeneratedKernel& kernel) {
@@ -47,19 +46,25 @@ void LogKernel(const CallLog& log, const GeneratedKernel& kernel, const char* op
     log("[Halide] kernel_0: argument ", {{"", argument}});
   }
   std::string placement;
-  for (const auto& [name, memory] : arguments.buffers()) placement += PlacementOption(name, memory);
+  for (const Argument& argument : Arguments(arguments)) {
+    if (argument.is_buffer()) placement += PlacementOption(argument.name(), argument.memory());
+  }
   log("", {{"clFlags = ", options}, {"kernelFlags = -DBUILD_", kernel.name + placement}});
 }
 
 JoinedText ProgramFor(const GeneratedKernel& kernel, const GeneratedArguments& arguments) {
-  const auto is_in_l1 = [](const auto& buffer) { return buffer.second == kL1Memory; };
-  const auto buffers = arguments.buffers();
+  const Arguments all = arguments;
+  const auto lies_elsewhere = [](const Argument& argument) {
+    return argument.is_buffer() && argument.memory() != kL1Memory;
+  };
   JoinedText program = kernel.name;
   if (kernel.tag != nullptr) program = {kernel.name, "_", kernel.tag};
-  if (kernel.only_in_l1 && std::all_of(buffers.begin(), buffers.end(), is_in_l1)) {
+  if (kernel.only_in_l1 && std::none_of(all.begin(), all.end(), lies_elsewhere)) {
     program.Add("_L1");
   } else {
-    for (const auto& buffer : buffers) program.Add(is_in_l1(buffer) ? "_L1" : "_L2");
+    for (const Argument& argument : all) {
+      if (argument.is_buffer()) program.Add(lies_elsewhere(argument) ? "_L2" : "_L1");
+    }
   }
   program.Add("_bin");
   return program;

@@ -13,7 +13,7 @@
 #include <utility>
 
 #include "framework/log.h"
-#include "zelk/op_base.h"
+#include "framework/mapped_memory.h"
 
 namespace brivon::zelk::ops {
 
@@ -46,15 +46,17 @@ class Argument {
   requires std::is_class_v<T> Argument(const char* name, const T&& record)
   = delete;
   // Null, the buffer of memory that isn't there, is refused.
-  Argument(const char* name, cl_mem buffer)
-      : Argument(name, buffer == nullptr ? Kind::kMissingBuffer : Kind::kBuffer, sizeof buffer) {
-    std::memcpy(bytes_, &buffer, sizeof buffer);
+  Argument(const char* name, PlacedBuffer placed)
+      : Argument(name, placed.buffer == nullptr ? Kind::kMissingBuffer : Kind::kBuffer,
+                 sizeof placed.buffer) {
+    std::memcpy(bytes_, &placed.buffer, sizeof placed.buffer);
+    memory_ = placed.kind;
   }
   Argument(const char* name, LocalMemory memory)
       : Argument(name, Kind::kLocalMemory, memory.size) {}
 
   // For internal memory that may be absent: the kernel takes the null handle.
-  static Argument Nullable(const char* name, cl_mem buffer) {
+  static Argument Nullable(const char* name, PlacedBuffer buffer) {
     Argument argument(name, buffer);
     argument.kind_ = Kind::kBuffer;
     return argument;
@@ -78,6 +80,7 @@ class Argument {
   const char* name() const { return name_; }
   const char* group() const { return group_; }  // as messages call it
   bool is_buffer() const { return kind_ == Kind::kBuffer || kind_ == Kind::kMissingBuffer; }
+  MemoryType memory() const { return memory_; }  // that a buffer lies in
   bool is_number() const { return print_ != nullptr; }
   bool is_too_large() const { return kind_ == Kind::kTooLarge; }
 
@@ -125,6 +128,7 @@ class Argument {
     const void* record_;
   };
   uint32_t size_;
+  MemoryType memory_ = kNoMemory;
   Kind kind_;
 };
 

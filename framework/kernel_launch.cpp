@@ -11,8 +11,6 @@ namespace {
 // The status of a launch that the runtime took without handing out its event: it did not happen.
 constexpr int kLaunchWithoutEvent = CL_INVALID_EVENT;
 
-constexpr std::string_view kFatal = "FATAL: ";
-
 template <class T>
 T DeviceNumber(const cl::Device& device, cl_device_info what) {
   T value = 0;
@@ -56,20 +54,22 @@ class LaunchLog {
   void Info(const char* words) const {
     if (words != nullptr) ZELK_LOG(INFO) << Fill(words, {});
   }
-  void Error(const char* words, Meanings meanings) const {
-    ZELK_LOG(ERROR) << Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
+  void Error(const std::string& words, Meanings meanings) const {
+    ZELK_LOG(ERROR) << FillForHost(words, meanings);
   }
-  // Ends the process or answers false, as the words say.
-  bool Refuse(std::string_view words, Meanings meanings, int status) const {
-    const std::string text =
-        Fill(Complete(std::string(words.substr(words.find(' ') + 1)), {{"<name>", operator_name_}}),
-             meanings);
-    if (words.starts_with(kFatal)) ZELK_LOG(FATAL) << text << status;
+  // Answers false, unless it ends the process.
+  bool Refuse(const Refusal& refusal, Meanings meanings, int status) const {
+    const std::string text = FillForHost(refusal.text, meanings);
+    if (refusal.consequence == Refusal::kEndsProcess) ZELK_LOG(FATAL) << text << status;
     ZELK_LOG(ERROR) << text << status;
     return false;
   }
 
  private:
+  // Lines that aren't DEBUG know the operator by one name alone.
+  std::string FillForHost(const std::string& words, Meanings meanings) const {
+    return Fill(Complete(words, {{"<name>", operator_name_}}), meanings);
+  }
   std::string Fill(std::string words, Meanings meanings) const {
     return log_.Complete(Complete(Complete(std::move(words), meanings),
                                   {{"<kernel>", launch_.kernel}, {"<variant>", launch_.variant}}));
@@ -101,6 +101,13 @@ bool FitNumbers(const KernelLaunch& launch, const LaunchLog& log) {
   return true;
 }
 
+Refusal RefusalOf(const Argument& argument, const KernelWords& words) {
+  if (argument.is_buffer() && words.refused_buffer.text != nullptr) return words.refused_buffer;
+  if (words.refused_argument.text != nullptr) return words.refused_argument;
+  return {argument.is_buffer() ? "<opname>::<group>::GenKernels: setArg(<argument>) failed, err: "
+                               : "<opname>::<group>() setArg(<argument>) failed, err: "};
+}
+
 // Whether the runtime took all arguments.
 bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog& log) {
   for (size_t i = 0; i < launch.arguments.size(); ++i) {
@@ -115,14 +122,23 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
                                       {"<outcome>", status == CL_SUCCESS ? "success" : "fail"}});
     }
     if (status == CL_SUCCESS) continue;
-    return log.Refuse(
-        argument.is_buffer() ? launch.words->refused_buffer : launch.words->refused_value,
-        {{"<argument>", argument.name()},
-         {"<group>", argument.group()},
-         {"<index>", std::to_string(i)}},
-        status);
+    return log.Refuse(RefusalOf(argument, *launch.words),
+                      {{"<argument>", argument.name()},
+                       {"<group>", argument.group()},
+                       {"<index>", std::to_string(i)}},
+                      status);
   }
   return true;
+}
+
+// " for memory 1 3 1" tells the kinds of memory that the buffers lie in.
+std::string PlacesOf(const Arguments& arguments) {
+  std::string places;
+  for (const Argument& argument : arguments) {
+    if (!argument.is_buffer()) continue;
+    places += (places.empty() ? " for memory " : " ") + std::to_string(argument.memory());
+  }
+  return places;
 }
 
 // Programs go by the names of their arrays without the ending.
@@ -148,8 +164,8 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
   if (!is_new) {
     log.Debug(launch.words->reused, {});
   } else if (kernel.is_empty()) {
-    log.Error(launch.words->no_program, {{"<program>", launch.program}});
-    log.Debug("<name>: there is no program <program>", {{"<program>", launch.program}});
+    log.Error(launch.words->no_program + std::string(" No program <program><places>"),
+              {{"<program>", launch.program}, {"<places>", PlacesOf(launch.arguments)}});
   } else {
     log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
     log.Info(launch.words->chosen);
@@ -167,11 +183,11 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     return true;
   }
   // A launch that only lacks its event wasn't refused, and never ends the process.
-  std::string_view refused = launch.words->refused_launch;
-  if (status == kLaunchWithoutEvent && refused.starts_with(kFatal)) {
-    refused = kUsualWords.refused_launch;
-  }
-  return log.Refuse(refused, {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
+  const Refusal& own = launch.words->refused_launch;
+  const bool ends_process = own.consequence == Refusal::kEndsProcess;
+  const Refusal& refusal =
+      ends_process && status == kLaunchWithoutEvent ? kUsualWords.refused_launch : own;
+  return log.Refuse(refusal, {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
 }
 
 }  // namespace brivon::zelk::ops

@@ -29,6 +29,12 @@ struct LaunchTarget {
   BatchEvents* events;
 };
 
+// What the log says when the runtime refuses a call, in front of its status.
+struct Refusal {
+  const char* text = nullptr;
+  enum { kEndsProcess, kFails } consequence = kEndsProcess;
+};
+
 // What the log says about an operator's kernels, where it has words of its own. "<name>" and
 // "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
 // "<argument>" for theirs, "<group>" for that of the arguments, and "<variant>" for what the launch
@@ -45,14 +51,12 @@ struct KernelWords {
   const char* bound = nullptr;
   const char* launched = nullptr;
   const char* chosen = nullptr;  // an INFO line behind that of a kernel created
-  // An ERROR line.
+  // An ERROR line, which goes on with the program's name and the kinds of memory.
   const char* no_program = "<name>::no suitable prebuilt kernel, run empty kernel!";
-  // In front of the runtime's status. Those that begin with "FATAL: " end the process, after the
-  // others the launch has failed.
-  const char* refused_buffer =
-      "FATAL: <opname>::<group>::GenKernels: setArg(<argument>) failed, err: ";
-  const char* refused_value = "FATAL: <opname>::<group>() setArg(<argument>) failed, err: ";
-  const char* refused_launch = "ERROR: <name>::GenKernels: failed to launch kernel <kernel>, err: ";
+  Refusal refused_argument = {};  // the usual words, unless it has a text
+  Refusal refused_buffer = {};    // the same as for other arguments
+  Refusal refused_launch = {"<name>::GenKernels: failed to launch kernel <kernel>, err: ",
+                            Refusal::kFails};
 };
 inline constexpr KernelWords kUsualWords;
 

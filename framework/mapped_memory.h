@@ -8,6 +8,14 @@
 
 namespace brivon::zelk::ops {
 
+// A buffer for a kernel, and the kind of memory that it lies in.
+struct PlacedBuffer {
+  cl_mem buffer;
+  MemoryType kind;
+
+  operator cl_mem() const { return buffer; }
+};
+
 class MappedMemory {
  public:
   MappedMemory() = default;
@@ -36,9 +44,13 @@ class MappedMemory {
   }
   const MemoryObject& object() const { return object_; }
   // The general buffer; null for kind 0.
-  cl_mem general() const { return kind() == kNoMemory ? nullptr : object_.global_mem; }
+  PlacedBuffer general() const {
+    return {kind() == kNoMemory ? nullptr : object_.global_mem, kind()};
+  }
   // The L1 buffer for memory in L1, otherwise the general one.
-  cl_mem placed() const { return InL1() ? object_.fast_mem : general(); }
+  PlacedBuffer placed() const {
+    return InL1() ? PlacedBuffer{object_.fast_mem, kL1Memory} : general();
+  }
 
  private:
   MemoryObject object_;

@@ -345,7 +345,11 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
           kind == kL1 ? "_nn_add_uint8_t_false_kernel_output_s0___outermost___block_id_x_830afc"
                       : "empty";
       const std::string no_program =
-          kind == kL1 ? "" : "ERROR: [Halide] Unsupported build combination! Run empty kernel!\n";
+          kind == kL1
+              ? ""
+              : "ERROR: [Halide] Unsupported build combination! Run empty kernel! No program "
+                "_nn_add_uint8_t_false_kernel_output_s0___outermost___block_id_x_830afc_L1_L1_L2_"
+                "bin for memory 1 1 3\n";
       EXPECT_EQ(log.Take(), no_program +
                                 "ERROR: [Halide] Add::GenKernels: failed to launch kernel " +
                                 kernel + ", err: " + (status == 0 ? "-58" : "-5") + "\n");

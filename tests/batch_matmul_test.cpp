@@ -437,8 +437,8 @@ TEST(BatchMatMulTest, ProgramsServeWhereTheBuffersLie) {
       EXPECT_EQ(log.Take(), "");
     } else {
       EXPECT_EQ(text, "launch empty_test_bin:empty 256/64 after 0\n");
-      EXPECT_EQ(log.Take(), std::string("ERROR: ") + kPrefix +
-                                "no suitable prebuilt kernel, run empty kernel!\n");
+      EXPECT_EQ(log.TakeWithoutProgram(), std::string("ERROR: ") + kPrefix +
+                                              "no suitable prebuilt kernel, run empty kernel!\n");
     }
   }
 }

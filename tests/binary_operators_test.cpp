@@ -281,8 +281,8 @@ TEST(BinaryOperatorsTest, PlainKernelsRunInL1Only) {
         EXPECT_EQ(host.Generate(tile), "launch empty_test_bin:empty " + empty + " after 0\n");
         EXPECT_EQ(host.events.size(), 1u);
       }
-      EXPECT_EQ(log.Take(), "ERROR: " + (stands_in ? name : "[Halide] ") +
-                                "Unsupported build combination! Run empty kernel!\n");
+      EXPECT_EQ(log.TakeWithoutProgram(), "ERROR: " + (stands_in ? name : "[Halide] ") +
+                                              "Unsupported build combination! Run empty kernel!\n");
       elsewhere->kind = kL1;
     }
     EXPECT_EQ(host.Generate(tile), launch);

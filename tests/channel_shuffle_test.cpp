@@ -245,7 +245,7 @@ TEST(ChannelShuffleTest, MixedMemoriesRunTheEmptyKernel) {
     EXPECT_EQ(host.Generate(Tile{{{input, {4, 8}}, {table, {128}}}, {{output, {4, 8}}}}),
               "launch empty_test_bin:empty 256/64 \"channelShuffle_L3_Q0\" after 0\n");
   }
-  EXPECT_EQ(log.Take(),
+  EXPECT_EQ(log.TakeWithoutProgram(),
             "ERROR: [VLX NN] ChannelShuffle::the case no pre-build: Run empty kernel!\n");
 }
 

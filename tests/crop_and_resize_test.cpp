@@ -132,7 +132,7 @@ TEST(CropAndResizeTest, ImagesAndCropsInL1RunTheEmptyKernel) {
         "launch empty_test_bin:empty 64/64 \"crop_and_resize_L3_Q0\" after 0\n";
     EXPECT_EQ(host.Generate(tile), launch);
     EXPECT_EQ(
-        log.Take(),
+        log.TakeWithoutProgram(),
         "ERROR: [VLX NN] CropAndResize::GenKernels::kernel Unsupported build combination! Run "
         "empty kernel!\n");
     EXPECT_EQ(host.Generate(tile), launch);

@@ -247,7 +247,7 @@ TEST(DetectionPostprocessTest, AStageWithoutAProgramEndsTheTile) {
     EXPECT_EQ(host.Generate(scores_in_l1),
               begun + "launch empty_test_bin:empty 256/64 \"cut_L3_Q0\" after 4\n");
     EXPECT_EQ(host.events.size(), 1u);
-    EXPECT_EQ(log.Take(), message);
+    EXPECT_EQ(log.TakeWithoutProgram(), message);
   }
   const std::string text = host.Generate(WholeTile());
   EXPECT_EQ(Programs(text),

@@ -202,10 +202,10 @@ TEST(GatherElementTest, OtherPlacementsRunTheEmptyKernel) {
     EXPECT_EQ(host.Generate(tile) ==
                   "launch empty_test_bin:empty 256/64 \"vlxext_gather_elements_L3_Q0\" after 0\n",
               !c.is_served);
-    EXPECT_EQ(log.Take(), c.is_served
-                              ? ""
-                              : "ERROR: VLXEXT_GATHER_ELEMENTS::CreateKernelForTarget: "
-                                "kernel Unsupported build combination!: Run empty kernel!\n");
+    EXPECT_EQ(log.TakeWithoutProgram(),
+              c.is_served ? ""
+                          : "ERROR: VLXEXT_GATHER_ELEMENTS::CreateKernelForTarget: "
+                            "kernel Unsupported build combination!: Run empty kernel!\n");
   }
 }
 

@@ -325,7 +325,8 @@ TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {
     KeptLog log(4);
     EXPECT_THAT(host.Generate({{{c.table, c.shape}, {c.index, {3}}}, {{c.output, output}}}),
                 StartsWith("launch " + c.launch));
-    EXPECT_EQ(log.Take(), c.launch == empty ? "ERROR: [VLX NN] Gather::no suitable prebuilt "
+    EXPECT_EQ(log.TakeWithoutProgram(), c.launch == empty
+                                            ? "ERROR: [VLX NN] Gather::no suitable prebuilt "
                                               "kernel, run empty kernel!\n"
                                             : "");
   }

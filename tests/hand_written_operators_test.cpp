@@ -136,7 +136,7 @@ TEST_P(HandWrittenOperatorsTest, TheEmptyKernelTakesNoArguments) {
   const std::string error = std::string("ERROR: [VLX NN] ") + GetParam().no_program + "\n";
   KeptLog log(4);
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL2)), launch);
-  EXPECT_EQ(log.Take(), error);
+  EXPECT_EQ(log.TakeWithoutProgram(), error);
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL2)), launch);
   EXPECT_EQ(log.Take(), "");
   EXPECT_EQ(host_.events.size(), 1u);

@@ -140,10 +140,10 @@ TEST_F(InstanceNormTest, TypeAndPlacementChooseTheProgram) {
       const Tile tile{{{input, {1, 4, 4, 8}}, {kL1, {8}}, {kDram, {8}}}, {{output, {1, 4, 4, 8}}}};
       KeptLog log(4);
       EXPECT_THAT(host_.Generate(tile, op), StartsWith(launch));
-      EXPECT_EQ(log.Take(), is_empty
-                                ? "ERROR: [VLX NN] InstanceNnorm::no suitable prebuilt kernel, "
-                                  "run empty kernel!\n"
-                                : "");
+      EXPECT_EQ(log.TakeWithoutProgram(),
+                is_empty ? "ERROR: [VLX NN] InstanceNnorm::no suitable prebuilt kernel, "
+                           "run empty kernel!\n"
+                         : "");
     }
   }
 }

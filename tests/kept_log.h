@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <regex>
 #include <string>
 
 #include "platform/android_log.h"
@@ -36,6 +37,11 @@ class KeptLog {
       std::fprintf(stderr, "%s: %s\n", line.tag.c_str(), line.text.c_str());
     }
     return lines;
+  }
+  // The same without the program and the memory that an ERROR line ends with where none serves.
+  std::string TakeWithoutProgram() {
+    static const std::regex program(" No program [^\n]*");
+    return std::regex_replace(Take(), program, "");
   }
 
  private:

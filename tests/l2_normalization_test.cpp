@@ -194,8 +194,9 @@ TEST(L2NormalizationTest, OperandsOutsideL1RunTheEmptyKernel) {
       "launch empty_test_bin:empty 64x1x1/64x1x1 \"" + kKernel + "_L3_Q0\" after 0\n";
   KeptLog log(4);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(host.Generate(tile), launch);
-  EXPECT_EQ(log.Take(), "ERROR: [Halide] " + kKernel +
-                            "::GenKernels: Unsupported build combination! Run empty kernel!\n");
+  EXPECT_EQ(log.TakeWithoutProgram(),
+            "ERROR: [Halide] " + kKernel +
+                "::GenKernels: Unsupported build combination! Run empty kernel!\n");
 }
 
 // Only a description with the opcode of custom operators has options to read.

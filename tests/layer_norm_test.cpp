@@ -144,9 +144,10 @@ TEST_F(LayerNormTest, Transcripts) {
                         Word(0.00001f) + ", u16 2, u16 4, u16 8, u16 64, u16 80, u16 72\n");
     KeptLog log(4);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(host_.Generate(tile, op), launch);
-    EXPECT_EQ(log.Take(), is_empty ? "ERROR: [VLX NN] Layernorm::no suitable prebuilt kernel, "
-                                     "run empty kernel!\n"
-                                   : "");
+    EXPECT_EQ(log.TakeWithoutProgram(),
+              is_empty ? "ERROR: [VLX NN] Layernorm::no suitable prebuilt kernel, "
+                         "run empty kernel!\n"
+                       : "");
   }
 }
 

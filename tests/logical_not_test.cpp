@@ -81,7 +81,8 @@ TEST(LogicalNotTest, TheKernelRunsInL1) {
   for (Operand* elsewhere : {&tile.inputs[0], &tile.outputs[0]}) {
     elsewhere->kind = kDram;
     EXPECT_EQ(host.Generate(tile), "launch empty_test_bin:empty 1x1x1/1x1x1 after 0\n");
-    EXPECT_EQ(log.Take(), "ERROR: [Halide] Unsupported build combination! Run empty kernel!\n");
+    EXPECT_EQ(log.TakeWithoutProgram(),
+              "ERROR: [Halide] Unsupported build combination! Run empty kernel!\n");
     elsewhere->kind = kL1;
   }
 }

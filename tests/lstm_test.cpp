@@ -199,7 +199,7 @@ TEST(LstmTest, MixedPlacementsRunTheEmptyKernel) {
   EXPECT_THAT(
       log.Take(),
       AllOf(HasSubstr("ERROR: [VLX NN] QLSTM::GenKernels: Unsupported build combination! Run empty "
-                      "kernel!\n"),
+                      "kernel!"),
             HasSubstr("clflags:  -DQLSTM -DM_ACTIV_TEMP=fast_global -DM_CONCAT_INOUT=fast_global "
                       "-DM_INPUT=global -DM_INPUT_TO_INPUT_WEIGHT=global "),
             HasSubstr("-DM_CELL_STATE_OUT=global -DM_OUTPUT=fast_global \n")));

@@ -160,7 +160,8 @@ TEST(PixelShuffleTest, EachPlacementHasItsProgram) {
             "launch empty_test_bin:empty 256/64 \"vlxext_pixel_shuffle_L3_Q0\" after 0\n");
   EXPECT_EQ(log.Take(),
             "ERROR: VLXEXT_PIXEL_SHUFFLE::CreateKernelForTarget: "
-            "kernel Unsupported build combination!: Run empty kernel!\n");
+            "kernel Unsupported build combination!: Run empty kernel! "
+            "No program vlxapi_tile_pixel_shuffle_i16_none_bin for memory 3 0\n");
 }
 
 // Only small blocks of few channels have kernels that know their size.

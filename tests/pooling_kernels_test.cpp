@@ -277,9 +277,12 @@ TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
     const char* error;
   } cases[] = {
       {kAveragePool, "launch empty_test_bin:empty 1x1x1/1x1x1 after 0\n",
-       "ERROR: [Halide] AveragePool2D: Unsupported build combination! Run empty kernel!\n"},
+       "ERROR: [Halide] AveragePool2D: Unsupported build combination! Run empty kernel! No program "
+       "_kernel_output_s0___outermost___block_id_x4521cda1adbc3d926eda_nn_averagepool2d_int8_t_L2_"
+       "L1_bin for memory 3 1\n"},
       {kMaxPool, "launch empty_test_bin:empty 64/64 \"max_pool_U8_L3_Q0\" after 0\n",
-       "ERROR: [VLX NN] MaxPool2D::kernel Unsupported build combination! Run empty kernel!\n"},
+       "ERROR: [VLX NN] MaxPool2D::kernel Unsupported build combination! Run empty kernel! "
+       "No program max_pool_U8_s8_l1_dram_requant_bin for memory 1 3\n"},
   };
   for (const auto& c : cases) {
     Host host;

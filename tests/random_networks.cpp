@@ -366,7 +366,7 @@ void Compiler::Generate(const PlannedTile& planned) {
   const std::string appended = host_.Generate(job);
   std::string errors = log_.Take();
   if (options_.logs_everything) {
-    const std::vector<std::string> missing = Find(errors, ": there is no program ");
+    const std::vector<std::string> missing = Find(errors, " No program ");
     result_.missing_programs.insert(result_.missing_programs.end(), missing.begin(), missing.end());
     errors.clear();
   }

@@ -243,7 +243,7 @@ TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
   EXPECT_EQ(host.Generate(tile), empty);
   EXPECT_THAT(
       log.Take(),
-      HasSubstr("ERROR: [VLX NN] ReduceMath::no suitable prebuilt kernel, run empty kernel!\n"));
+      HasSubstr("ERROR: [VLX NN] ReduceMath::no suitable prebuilt kernel, run empty kernel!"));
   EXPECT_EQ(host.Generate(tile), empty);
   EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] ReduceMath::kernel with same arg already exist\n"));
 }

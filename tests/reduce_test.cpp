@@ -304,7 +304,9 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
   KeptLog log(4);
   EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kDram, {4}}}}),
             "launch empty_test_bin:empty 256/64 \"reduce_L3_Q0\" after 0\n");
-  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] Reduce::no suitable prebuilt kernel, run empty kernel!\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Reduce::no suitable prebuilt kernel, run empty kernel! "
+            "No program reduceMax_u8_elsewhere_bin for memory 1 3 1\n");
 
   TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, {4, 8}}}, {{kL1, {3}}}});
   EXPECT_EQ(host.Generate(job), "refused");

@@ -254,7 +254,7 @@ TEST(RoundingTest, ElsewhereTheEmptyKernelStandsIn) {
     for (int i = 0; i < 2; ++i) {
       EXPECT_EQ(host.Generate({.inputs = {{kDram, {2, 8}}}, .outputs = {{kL1, {2, 8}}}}), launch);
     }
-    EXPECT_EQ(log.Take(), c.report);
+    EXPECT_EQ(log.TakeWithoutProgram(), c.report);
   }
 }
 

@@ -103,7 +103,9 @@ TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
   // One option text serves both placements, one kernel doesn't.
   EXPECT_EQ(host.Generate(tile(kDram)),
             "launch empty_test_bin:empty 256/64 \"squareddifference_L3_Q0\" after 0\n");
-  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] SquaredDifference::run empty kernel!\n");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] SquaredDifference::run empty kernel! No program "
+            "squared_difference_fp_f32_mixed_bin for memory 2 2 3\n");
   EXPECT_NE(host.Generate(tile(kL2)).find("squared_difference_fp_f32_dram_bin"), std::string::npos);
 }
 

@@ -314,10 +314,11 @@ TEST(TopKTest, TypeRowAndPlacementChooseTheKernel) {
     EXPECT_THAT(host.Generate({{{c.input, {2, c.row}}, {c.k, {1}}},
                                {{c.output, {2, 5}}, {c.output, {2, 5}}}}),
                 StartsWith(std::string("launch ") + c.launch));
-    EXPECT_EQ(log.Take(), std::string(c.launch).starts_with("empty")
-                              ? "ERROR: [VLX NN] TopK::kernel Unsupported build combination! "
-                                "Run empty kernel!\n"
-                              : "");
+    EXPECT_EQ(log.TakeWithoutProgram(),
+              std::string(c.launch).starts_with("empty")
+                  ? "ERROR: [VLX NN] TopK::kernel Unsupported build combination! "
+                    "Run empty kernel!\n"
+                  : "");
   }
 }
 

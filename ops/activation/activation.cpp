@@ -169,8 +169,8 @@ class Activation : public Operator {
       .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::<group> fail, err: "};
+      .refused_argument = {"<name>::<group> fail, err: "},
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "}};
 
   void Prepare() override { quantisation_ = QuantisationArguments(op_info); }
 

@@ -59,8 +59,9 @@ std::optional<uint64_t> SizeInBytes(uint32_t element_size, const std::vector<uin
 // The host was asked for L1. Where it gave other memory, the kernel has to do without.
 Argument DescriptorArgument(const MappedMemory& memory) {
   static constexpr char kArgument[] = "glsu_desc_base";
-  return memory.kind() == kNoMemory ? Argument(kArgument, memory.general())
-                                    : Argument::Nullable(kArgument, memory.object().fast_mem);
+  return memory.kind() == kNoMemory
+             ? Argument(kArgument, memory.general())
+             : Argument::Nullable(kArgument, {memory.object().fast_mem, memory.kind()});
 }
 
 }  // namespace
@@ -123,9 +124,9 @@ class Fill : public Operator {
       .created = "<name>::CreateKernelWithCLBinary: <program>_bin",
       .launched = "<name>::set Kernel Arg done.",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) failed, err: ",
-      .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
+      .refused_argument = {"<name>::GenKernels: setArg(<argument>) failed, err: "},
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
+      .refused_launch = {"<name>::GenKernels: addNDR failed, err: "}};
 
   void ProposeFusion() override {
     fusion_info.type = kNoFusion;

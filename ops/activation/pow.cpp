@@ -25,8 +25,8 @@ class Pow : public Operator {
       .argument = nullptr,
       .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::new a kernel",
       .reused = "<name>::kernel with same arg already exist",
-      .refused_buffer = "FATAL: [VLX NN] setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: [VLX NN] setArg (3 - 8) fail, err: "};
+      .refused_argument = {"[VLX NN] setArg (3 - 8) fail, err: "},
+      .refused_buffer = {"[VLX NN] setArg(<argument>) fail, err: "}};
 
   void ProposeFusion() override { fusion_info.type = FusionTypeByRow(op_info); }
 

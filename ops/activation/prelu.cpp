@@ -103,8 +103,8 @@ class PRelu : public Operator {
       .shows_arguments_last = true,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: setArg(<group>) fail, err: "};
+      .refused_argument = {"<name>::GenKernels: setArg(<group>) fail, err: "},
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "}};
 
   void Prepare() override {
     const Tensor_V2_0 &input = op_info.inputs[0], &alpha = op_info.inputs[1];

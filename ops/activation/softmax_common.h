@@ -56,14 +56,15 @@ class SoftmaxOperator : public Operator {
 };
 
 constexpr KernelWords SoftmaxWords(const char* created, const char* bound, const char* launched) {
-  return {.argument = nullptr,  // Generate shows them
-          .created = created,
-          .bound = bound,
-          .launched = launched,
-          .no_program = "<name>::GenKernels: Unsupported build combination! Run empty kernel!",
-          .refused_buffer = "ERROR: <name>::GenKernels: setArg(<argument>) fail, err: ",
-          .refused_value = "ERROR: <name>::GenKernels: setArg(<argument>) fail, err: ",
-          .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+  return {
+      .argument = nullptr,  // Generate shows them
+      .created = created,
+      .bound = bound,
+      .launched = launched,
+      .no_program = "<name>::GenKernels: Unsupported build combination! Run empty kernel!",
+      .refused_argument = {"<name>::GenKernels: setArg(<argument>) fail, err: ", Refusal::kFails},
+      .refused_launch = {"<name>::GenKernels: failed to addNDRangeKernelVLX, err_code=",
+                         Refusal::kFails}};
 }
 
 }  // namespace brivon::zelk::ops

@@ -72,8 +72,8 @@ class CropAndResize : public Operator {
       .argument = nullptr,  // Generate shows them
       .created = "<name>::GenKernels::Create kernel with binary!",
       .no_program = "<name>::GenKernels::kernel Unsupported build combination! Run empty kernel!",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
+      .refused_launch = {"<name>::GenKernels: addNDR failed, err: "}};
 
   // Only the option text names the method, whichever registration it came through.
   void Prepare() override {

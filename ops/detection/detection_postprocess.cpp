@@ -202,7 +202,7 @@ bool DetectionPostprocess::Generate(const Tile& tile) {
     const JoinedText program = stage->ProgramFor(memory);
     const bool is_empty = !FindProgram(program);
     KernelWords words = stage->words;
-    if (is_empty) words.refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: ";
+    if (is_empty) words.refused_launch = {"<opname>::GenKernels() enqueue failed, err: "};
     // Nothing can follow a stage that wasn't computed.
     const bool is_last = is_empty || stage == stages.back();
     if (is_last) waits.insert(waits.end(), fills.begin(), fills.end());

@@ -13,7 +13,7 @@ constexpr KernelWords Words(const char* no_program, const char* refused_launch) 
           .created = nullptr,
           .reused = nullptr,
           .no_program = no_program,
-          .refused_launch = refused_launch};
+          .refused_launch = {refused_launch}};
 }
 
 // Keeps the boxes that have a score above the threshold.
@@ -31,7 +31,7 @@ constexpr DetectionStage kCut = {
     .kernel = "detection_postprocess_cut",
     .name = "Cut",
     .words = Words("<name>::Cut::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::Cut::GenKernels: addNDR failed, err: "),
+                   "<name>::Cut::GenKernels: addNDR failed, err: "),
     .options_name = "cut clFlags = ",
     .first_options = " -lvlx_glsu_desc",
     .last_options =
@@ -65,7 +65,7 @@ constexpr DetectionStage kThreshold = {
     .kernel = "detection_postprocess_threshold",
     .name = "Threshold",
     .words = Words("<name>::Thresh::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::Threshold::GenKernels: addNDR failed, err: "),
+                   "<name>::Threshold::GenKernels: addNDR failed, err: "),
     .options_name = "threshold clFlags = ",
     .last_options = " -DMAX_CLASS_NUM=100 -DPER_MAX_BBOX=256 -DALL_MAX_BBOX=2600",
     .buffers = kThresholdBuffers,
@@ -94,7 +94,7 @@ constexpr DetectionStage kMergeSort = {
     .name = "Sort",
     .empty_name = "Merge classes Sort",
     .words = Words("<name>::Sort::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::Sort::GenKernels: addNDR failed, err: "),
+                   "<name>::Sort::GenKernels: addNDR failed, err: "),
     .options_name = "merge sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kMergeSortBuffers,
@@ -120,7 +120,7 @@ constexpr DetectionStage kDecode = {
     .kernel = "detection_postprocess_decode",
     .name = "Decode",
     .words = Words("<name>::Decode::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::Decode::GenKernels: addNDR failed, err: "),
+                   "<name>::Decode::GenKernels: addNDR failed, err: "),
     .options_name = "decode clFlags = ",
     .first_options = " -DINDEX_TYPE=ushort -DPER_MAX_BBOX=256 -DOUTPUT_TYPE=float",
     .buffers = kDecodeBuffers,
@@ -154,7 +154,7 @@ constexpr DetectionStage kNms = {
     .kernel = "detection_postprocess_nms",
     .name = "Nms",
     .words = Words("<name>::Nms::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::Nms::GenKernels: addNDR failed, err: "),
+                   "<name>::Nms::GenKernels: addNDR failed, err: "),
     .options_name = "nms clFlags = ",
     .last_options =
         " -DPER_MAX_BBOX=256 -DMAX_CLASS_NUM=100 -DBBOX_TYPE=float -DAREA_TYPE=float "
@@ -185,7 +185,7 @@ constexpr DetectionStage kNmsSort = {
     .kernel = "detection_postprocess_sort",
     .name = "NmsSort",
     .words = Words("<name>::NmsSort::no suitable prebuilt kernel, run empty kernel!",
-                   "FATAL: <name>::NmsSort::GenKernels: addNDR failed, err: "),
+                   "<name>::NmsSort::GenKernels: addNDR failed, err: "),
     .options_name = "nms_sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kNmsSortBuffers,
@@ -225,7 +225,7 @@ constexpr DetectionStage OutputStage(const char* type, const char* first_options
       .kernel = "detection_postprocess_output",
       .name = "Output",
       .words = Words("<name>::Output::no suitable prebuilt kernel, run empty kernel!",
-                     "FATAL: <name>::Output::GenKernels: addNDR failed, err: "),
+                     "<name>::Output::GenKernels: addNDR failed, err: "),
       .options_name = "output clFlags = ",
       .first_options = first_options,
       .last_options = " -DINDEX_TYPE=ushort -DNMS_BBOX_TYPE=float -DMAX_DETECTED_NUM=50",

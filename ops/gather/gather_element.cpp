@@ -105,7 +105,7 @@ class GatherElement : public Operator {
       .no_program =
           "<opname>::CreateKernelForTarget: kernel Unsupported build combination!: "
           "Run empty kernel!",
-      .refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: "};
+      .refused_launch = {"<opname>::GenKernels() enqueue failed, err: "}};
 
   void ProposeFusion() override {
     fusion_info.type = kNoFusion;

@@ -18,10 +18,9 @@ constexpr KernelWords kWords{
     .argument = nullptr,  // LogValues shows them
     .created = nullptr,   // and LogChoice this
     .reused = "<opname>::GenKernelsForCL: Kernel has been created",
-    .refused_buffer =
-        "FATAL: <opname>::GenKernelsForCL::GenKernels: setArg(<argument>) failed, err: ",
-    .refused_value = "FATAL: <opname>::GenKernelsForCL() setArg(<argument>) failed, err: ",
-    .refused_launch = "FATAL: <opname>::GenKernelsForCL() enqueue failed, err: ",
+    .refused_argument = {"<opname>::GenKernelsForCL() setArg(<argument>) failed, err: "},
+    .refused_buffer = {"<opname>::GenKernelsForCL::GenKernels: setArg(<argument>) failed, err: "},
+    .refused_launch = {"<opname>::GenKernelsForCL() enqueue failed, err: "},
 };
 
 struct GatherTile {

@@ -12,9 +12,8 @@ constexpr KernelWords kWords{
     .argument = nullptr,
     .created = "<name>::kernel New a kernel",
     .reused = "<name>::kernel with same arg already exist",
-    .refused_buffer = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
-    .refused_value = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
-    .refused_launch = "FATAL: <name>::GenKernels: addNDRange failed, err: "};
+    .refused_argument = {"<name>::<group>: setArg(<argument>) fail, err: "},
+    .refused_launch = {"<name>::GenKernels: addNDRange failed, err: "}};
 
 uint32_t InEveryByte(int16_t value) { return static_cast<uint8_t>(value) * 0x01010101u; }
 

@@ -221,9 +221,10 @@ class LSTM : public Operator {
       .reused = "<name>::GenKernels: kernel with same arg already exist",
       .bound = "<name>::SetArg(<index>) <outcome>, arg name: <argument>",
       .no_program = "<name>::GenKernels: Unsupported build combination! Run empty kernel!",
-      .refused_buffer = "ERROR: <name>::GenKernels: failed to set args to kernel object, err: ",
-      .refused_value = "ERROR: <name>::GenKernels: failed to set args to kernel object, err: ",
-      .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+      .refused_argument = {"<name>::GenKernels: failed to set args to kernel object, err: ",
+                           Refusal::kFails},
+      .refused_launch = {"<name>::GenKernels: failed to addNDRangeKernelVLX, err_code=",
+                         Refusal::kFails}};
 
   // How the log shows a multiplier on its way to 31 bits.
   static void LogQuantised(double multiplier, const CallLog& log) {

@@ -50,7 +50,8 @@ class InstanceNorm : public Operator {
           "<name>::GenKernels addNDRangeKernelVLX Done\n"
           "NDrange enqueue instancenorm success",
       .no_program = "[VLX NN] InstanceNnorm::no suitable prebuilt kernel, run empty kernel!",
-      .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+      .refused_launch = {"<name>::GenKernels: failed to addNDRangeKernelVLX, err_code=",
+                         Refusal::kFails}};
 
   void Prepare() override { channel_offset_ = 0; }
 

@@ -45,7 +45,8 @@ class LayerNorm : public Operator {
           "<name>::GenKernels addNDRangeKernelVLX Done\n"
           "NDrange enqueue layernorm success",
       .no_program = "[VLX NN] Layernorm::no suitable prebuilt kernel, run empty kernel!",
-      .refused_launch = "ERROR: <name>::GenKernels: failed to addNDRangeKernelVLX, err_code="};
+      .refused_launch = {"<name>::GenKernels: failed to addNDRangeKernelVLX, err_code=",
+                         Refusal::kFails}};
 
   void ProposeTiles() override {
     Shape_V2_0 row = op_info.inputs[0].shape;

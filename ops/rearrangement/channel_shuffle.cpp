@@ -76,9 +76,9 @@ class ChannelShuffle : public Operator {
       .argument = nullptr,  // the tile shows them
       .created = "<name>::GenKernels:use pre-build kernel binary: <variant>",
       .no_program = "<name>::the case no pre-build: Run empty kernel!",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: setArg<argument> failed, err: ",
-      .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
+      .refused_argument = {"<name>::GenKernels: setArg<argument> failed, err: "},
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
+      .refused_launch = {"<name>::GenKernels: addNDR failed, err: "}};
 
   void Prepare() override {
     const std::vector<uint32_t>& input = op_info.inputs[0].shape.dims;

@@ -16,9 +16,8 @@ constexpr KernelWords kWords{
     .argument = nullptr,  // LaunchVariant shows them
     .created = "<name>::GenKernels::Create kernel with binary!",
     .chosen = "<name>::GetKernelWithBinary: <variant>",
-    .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-    .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-    .refused_launch = "FATAL: <name>::GenKernels: addNDR failed, err: "};
+    .refused_argument = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
+    .refused_launch = {"<name>::GenKernels: addNDR failed, err: "}};
 
 struct ElementKind {
   TensorDataType type;

@@ -12,14 +12,13 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr KernelWords kWords{
-    .argument = nullptr,  // PixelOperator shows them
-    .created = nullptr,
-    .chosen = "<name>::GetKernelWithBinary: <variant>",
-    .no_program =
-        "<opname>::CreateKernelForTarget: "
-        "kernel Unsupported build combination!: Run empty kernel!",
-    .refused_launch = "FATAL: <opname>::GenKernels() enqueue failed, err: "};
+constexpr KernelWords kWords{.argument = nullptr,  // PixelOperator shows them
+                             .created = nullptr,
+                             .chosen = "<name>::GetKernelWithBinary: <variant>",
+                             .no_program =
+                                 "<opname>::CreateKernelForTarget: "
+                                 "kernel Unsupported build combination!: Run empty kernel!",
+                             .refused_launch = {"<opname>::GenKernels() enqueue failed, err: "}};
 
 // 2 unless the custom options have another number under the key. Malformed options give 0, which is
 // no size.

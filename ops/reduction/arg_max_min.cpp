@@ -137,8 +137,7 @@ class ArgExtremum : public Operator {
     static constexpr KernelWords kWords{
         .argument = nullptr,
         .created = nullptr,
-        .refused_buffer = "FATAL: <name>::<group>: setArg(<argument>) fail, err: ",
-        .refused_value = "FATAL: <name>::<group>: setArg(<argument>) fail, err: "};
+        .refused_argument = {"<name>::<group>: setArg(<argument>) fail, err: "}};
     ArgumentList arguments;
     arguments.BeginGroup("Execution");
     arguments.Add({{"0", source.placed()},

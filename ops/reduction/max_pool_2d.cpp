@@ -125,9 +125,8 @@ class MaxPool2D : public Pooling {
       .argument = nullptr,
       .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_launch = "FATAL: <name>::addNDRangeKernelVLX, err: "};
+      .refused_argument = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
+      .refused_launch = {"<name>::addNDRangeKernelVLX, err: "}};
 
   void Prepare() override {
     Pooling::Prepare();

@@ -150,8 +150,8 @@ class Reduce : public Operator {
       .shows_arguments_last = true,
       .created = "[VLX NN] Reduce::kernel New a kernel",
       .reused = "[VLX NN] Reduce::kernel with same arg already exist",
-      .refused_buffer = "FATAL: <name>::GenKernels: setArg(<argument>) fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: setArg(<group>) fail, err: ",
+      .refused_argument = {"<name>::GenKernels: setArg(<group>) fail, err: "},
+      .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
   };
 
   void Prepare() override { axes_ = AxesOf(op_info); }

@@ -156,8 +156,7 @@ class ReduceMath : public Operator {
       .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
-      .refused_buffer = "FATAL: <name>::GenKernels: <group> fail, err: ",
-      .refused_value = "FATAL: <name>::GenKernels: <group> fail, err: ",
+      .refused_argument = {"<name>::GenKernels: <group> fail, err: "},
   };
 
   void Prepare() override { axes_ = AxesOf(op_info); }
@@ -196,8 +195,8 @@ class ReduceMath : public Operator {
     if (!reduced) return false;
     const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.outputs[0]),
                           tile.Map(accumulator_)};
-    const cl_mem sums = buffers.accumulator.placed();
-    if (SumsAcrossTiles(axes_) && sums == nullptr && MemoryInterface() != nullptr) {
+    const PlacedBuffer sums = buffers.accumulator.placed();
+    if (SumsAcrossTiles(axes_) && sums.buffer == nullptr && MemoryInterface() != nullptr) {
       return tile.Refuse("there is no memory for sums across tiles");
     }
     const Tensor_V2_0& input = op_info.inputs[0];

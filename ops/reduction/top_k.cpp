@@ -185,7 +185,7 @@ class TopK : public Operator {
       .argument = nullptr,
       .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
-      .refused_launch = "FATAL: <name>::addNDRangeKernelVLX, err: ",
+      .refused_launch = {"<name>::addNDRangeKernelVLX, err: "},
   };
 
   void Prepare() override {

@@ -18,8 +18,8 @@ constexpr UnaryVariant kVariants[] = {
 
 bool AddDimensions(const UnaryTile& tile, GeneratedArguments& arguments) {
   const OperandGeometry &input = tile.input, &output = tile.output;
-  arguments.Add(kOutput.buffer, tile.output_memory, tile.output_memory.placed());
-  arguments.Add(kInput.buffer, tile.input_memory, tile.input_memory.placed());
+  arguments.Add(kOutput.buffer, tile.output_memory.placed());
+  arguments.Add(kInput.buffer, tile.input_memory.placed());
   arguments.AddDimensions(kInput.origin, input.origin, 2);
   arguments.AddDimensions(kInput.strides, input.strides, 1);
   arguments.AddDimensions(kOutput.extents, output.extents);

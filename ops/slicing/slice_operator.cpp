@@ -19,8 +19,7 @@ constexpr KernelWords kWords{
     .reused = nullptr,
     .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
     .launched = "<name>::GenKernels: addNDRangeKernelVLX",
-    .refused_buffer = "FATAL: <name>::<group>: setArg(<index>) fail, err: ",
-    .refused_value = "FATAL: <name>::<group>: setArg(<index>) fail, err: "};
+    .refused_argument = {"<name>::<group>: setArg(<index>) fail, err: "}};
 
 // Whether the tile's storage has room for the whole tensor and holds it without gaps. It doesn't
 // matter which part of it the tile is.
