@@ -149,7 +149,8 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
     log.Debug(launch.words->reused, {});
   } else if (kernel.is_empty()) {
     log.Error(launch.words->no_program, {{"<program>", launch.program}});
-    log.Debug("<name>: there is no program <program>", {{"<program>", launch.program}});
+    log.Debug("<name>: there is no program <program>",
+              {{"<name>", operator_name}, {"<program>", launch.program}});
   } else {
     log.Debug(launch.words->created, {{"<program>", NameOf(kernel.program)}});
     log.Info(launch.words->chosen);

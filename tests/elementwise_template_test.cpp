@@ -248,8 +248,11 @@ TEST(ElementwiseTemplateTest, WithoutHostMemoryTheEmptyKernelRuns) {
   Host host;
   host.gives_memory = false;
   host.Create(Exp({8}));
+  KeptLog log(1);
   EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}})),
             "empty_test_bin:empty");
+  EXPECT_THAT(log.Take(),
+              testing::HasSubstr("DEBUG: vlxapi_tile_exp: there is no program vlxapi_"));
 }
 
 TEST(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {

@@ -5,7 +5,7 @@
 //
 // - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
 //   empty kernel is launched, which computes nothing, and GenKernels answers true after an ERROR
-//   line that names the placement.
+//   line. The DEBUG line behind it names the program that is missing.
 // - Cut by input tiles, and take the output tiles that GetOutputShapeOffset names. For BatchMatMul
 //   it doesn't: there, X's and Y's tiles have all of K, and the output tile has the rows of the one
 //   and the columns of the other, each as transposed.
