@@ -13,6 +13,12 @@ size_t LargestRank(const Tensor_V2_0& tensor) {
   return std::max<size_t>(KnownShape(tensor).dims.size(), 1);
 }
 
+bool HasOneElement(const Tensor_V2_0& tensor) {
+  const std::vector<uint32_t>& dims = tensor.shape.dims;
+  return !HasDynamicShape(tensor) &&
+         std::all_of(dims.begin(), dims.end(), [](uint32_t d) { return d == 1; });
+}
+
 // As a host may write that it leaves a pitch out.
 bool IsZero(const Shape_V2_0& pitch) {
   return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
@@ -31,8 +37,10 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
 void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  if (shape.empty() && tensor.lifetime == kConstantLifetime) shape = tensor.shape.dims;
-  if (shape.empty() && KnownShape(tensor).dims.empty()) shape = {1};
+  if (shape.empty() && (tensor.lifetime == kConstantLifetime || HasOneElement(tensor))) {
+    shape = tensor.shape.dims;
+    if (shape.empty()) shape = {1};
+  }
   if (IsZero(operand.pitch)) pitch.clear();
   // The pitch may know more dimensions of the tensor. The tile has a single element along them.
   const size_t known_rank = std::min(pitch.size(), LargestRank(tensor));
