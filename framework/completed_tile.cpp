@@ -13,6 +13,12 @@ size_t LargestRank(const Tensor_V2_0& tensor, size_t known_rank) {
   return std::max(KnownShape(tensor).dims.size(), known_rank);
 }
 
+bool HasOneElement(const Tensor_V2_0& tensor) {
+  const std::vector<uint32_t>& dims = tensor.shape.dims;
+  return !HasDynamicShape(tensor) &&
+         std::all_of(dims.begin(), dims.end(), [](uint32_t d) { return d == 1; });
+}
+
 // As a host may write that it leaves a pitch out.
 bool IsZero(const Shape_V2_0& pitch) {
   return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
@@ -32,8 +38,10 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
   const size_t largest_rank = LargestRank(tensor, known_rank);
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  if (shape.empty() && tensor.lifetime == kConstantLifetime) shape = tensor.shape.dims;
-  if (shape.empty() && KnownShape(tensor).dims.empty()) shape = {1};
+  if (shape.empty() && (tensor.lifetime == kConstantLifetime || HasOneElement(tensor))) {
+    shape = tensor.shape.dims;
+    if (shape.empty()) shape = {1};
+  }
   if (IsZero(operand.pitch)) pitch.clear();
   // Pitch and offsets may know more dimensions. The tile has a single element along them.
   const size_t rank_elsewhere =

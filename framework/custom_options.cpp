@@ -5,15 +5,22 @@
 namespace brivon::zelk::ops {
 namespace {
 
+constexpr int32_t kFirstOwnOpcode = 20000;
+
 bool HasText(const ZelkOpInfo_V2_0& info) {
   return info.custom_option != nullptr && info.custom_option_size != 0;
+}
+
+// No builtin operator reads a text: what a host leaves there needn't even end.
+bool MayReadText(const ZelkOpInfo_V2_0& info) {
+  return info.opcode == kCustomOpcode || info.opcode >= kFirstOwnOpcode;
 }
 
 }  // namespace
 
 CustomOptions::CustomOptions(const ZelkOpInfo_V2_0& info)
     : given_text(info.custom_option),
-      text(HasText(info) ? info.custom_option : ""),
+      text(HasText(info) && MayReadText(info) ? info.custom_option : ""),
       json(info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr) {}
 
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info) {

@@ -251,8 +251,10 @@ TEST(ElementwiseTemplateTest, WithoutHostMemoryTheEmptyKernelRuns) {
   Host host;
   host.gives_memory = false;
   host.Create(Exp({8}));
+  KeptLog log(1);
   EXPECT_EQ(Kernel(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}})),
             "empty_test_bin:empty");
+  EXPECT_THAT(log.Take(), testing::HasSubstr("vlxapi_tile_exp_f32f32_none_bin for memory 0 0"));
 }
 
 TEST(ElementwiseTemplateTest, AKernelIsCreatedOnceForItsPlacement) {

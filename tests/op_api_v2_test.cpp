@@ -154,6 +154,26 @@ TEST_F(OpApiV2Test, PlanningCallsReachTheOperator) {
   EXPECT_STRNE(base_version, "");
 }
 
+TEST_F(OpApiV2Test, ADescriptionComesBackWithTheHostsOwnAddresses) {
+  const std::vector<int32_t> constant = {7};
+  ZelkOpInfo_V2_0 info =
+      Describe(kOpcode, {MakeConstant(TensorDataType::Int32, {1}, constant)}, {});
+  info.custom_option = "{}";
+  info.custom_option_size = 3;
+  ZelkContext* context = nullptr;
+  ASSERT_TRUE(OpApiV2_createZelkOp(kOpcode, "", serializer_.SerializeZelkOpInfo(info), nullptr,
+                                   &context, 0, &allocator_));
+  for (int asked = 0; asked < 2; ++asked) {
+    unsigned char* buffer = nullptr;
+    ASSERT_TRUE(OpApiV2_getZelkOpInfo(context, 0, &buffer));
+    const ZelkOpInfo_V2_0 returned = serializer_.DeserializeZelkOpInfo(buffer);
+    EXPECT_EQ(static_cast<const void*>(returned.custom_option), info.custom_option);
+    EXPECT_EQ(returned.custom_option_size, 3u);
+    EXPECT_EQ(returned.inputs.at(0).data, constant.data());
+  }
+  OpApiV2_destroyContext(context);
+}
+
 TEST_F(OpApiV2Test, GenerationCallsReachTheOperator) {
   host_.Create(Describe(kOpcode, {}, {}));
   TileJob_V2_0 job;

@@ -278,6 +278,36 @@ TEST_F(OpBaseTest, CustomOptions) {
   EXPECT_FALSE(GetCustOpt(options, "flag", ratio));
 }
 
+TEST_F(OpBaseTest, TheHostsOptionTextMayGo) {
+  const std::string given = R"({"flag": true})";
+  for (const int opcode : {kCustomOpcode, kOpcode}) {
+    std::string text = given;
+    ZelkOpInfo_V2_0 info = Description();
+    info.opcode = opcode;
+    info.custom_opname = "PROBE";
+    info.custom_option = text.c_str();
+    info.custom_option_size = 1;
+    OperatorHandle op = Create(info, Delegate());
+    text.assign(text.size(), '#');
+    EXPECT_EQ(op->GetOpInfo().custom_option, given);
+    EXPECT_EQ(op->GetFusionInfo().op_info.custom_option, given);
+    bool flag = false;
+    EXPECT_TRUE(ZelkOpBase::GetCustomOption(op->GetOpInfo(), "flag", flag));
+  }
+}
+
+TEST_F(OpBaseTest, NobodyReadsATextOfBuiltinOperators) {
+  ZelkOpInfo_V2_0 info = Description();
+  info.opcode = static_cast<int32_t>(BuiltinOperator::ADD);
+  info.custom_option = reinterpret_cast<const char*>(1);
+  info.custom_option_size = 1;
+  MemDelegateHandle delegate = Delegate();
+  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+  CreateZelkOp(kOpcode, "", info, &delegate, &op, allocator_);
+  EXPECT_STREQ(op->GetOpInfo().custom_option, "");
+  EXPECT_EQ(op->GetGivenOpInfo().custom_option, info.custom_option);
+}
+
 TEST_F(OpBaseTest, MalformedCustomOptionsCountAsNone) {
   ZelkOpInfo_V2_0 info = Description();
   info.opcode = kCustomOpcode;

@@ -58,6 +58,15 @@ TEST(OperatorTest, IsPreparedWhateverTheHostCallsFirst) {
   }
 }
 
+TEST(OperatorTest, ProposesItsFusionAtEveryQuestion) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  for (int asked = 0; asked < 2; ++asked) {
+    FusionInfo_V2_0& proposed = probe.GetFusionInfo();
+    EXPECT_EQ(proposed.type, kNoFusion);
+    proposed.type = kTileFusion;  // the record is the host's, too
+  }
+}
+
 TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   TileJob_V2_0 job = Job();
@@ -137,6 +146,30 @@ TEST(OperatorTest, AScalarHasOneElement) {
     EXPECT_EQ(probe.generated.inputs[0].shape.dims, Values{1});
     EXPECT_EQ(probe.generated.inputs[0].pitch.dims, Values{1});
     EXPECT_EQ(probe.generated.inputs[0].offset.offsets, Values{0});
+  }
+}
+
+TEST(OperatorTest, ASizeMayGoWithoutSaying) {
+  using Values = std::vector<uint32_t>;
+  const struct {
+    Values shape, original_shape;
+    int32_t lifetime;
+    bool is_known;
+  } cases[] = {{{1, 1}, {}, 0, true},
+               {{4, 8}, {}, kConstantLifetime, true},
+               {{4, 8}, {}, 0, false},
+               {{1, 1}, {kDynamicDimension, 1}, 0, false}};
+  for (const auto& c : cases) {
+    ZelkOpInfo_V2_0 info = Description(1);
+    info.inputs[0].shape.dims = c.shape;
+    info.inputs[0].original_shape.dims = c.original_shape;
+    info.inputs[0].lifetime = c.lifetime;
+    Probe probe(info, {nullptr, nullptr}, kKind);
+    TileJob_V2_0 job = Job();
+    job.inputs[0].shape.dims.clear();
+    ASSERT_EQ(probe.GenKernels({}, nullptr, nullptr, job), c.is_known);
+    if (!c.is_known) continue;
+    EXPECT_EQ(probe.generated.inputs[0].shape.dims, c.shape);
   }
 }
 

@@ -4,8 +4,8 @@
 // What holds for the tiles that a host generates, whichever interface it uses:
 //
 // - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
-//   empty kernel is launched, which computes nothing, and GenKernels answers true after an ERROR
-//   line that names the placement.
+//   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
+//   tells, once for each placement, which program is missing for which kinds of memory.
 // - Cut by input tiles, and take the output tiles that GetOutputShapeOffset names. For BatchMatMul
 //   it doesn't: there, X's and Y's tiles have all of K, and the output tile has the rows of the one
 //   and the columns of the other, each as transposed.

@@ -17,8 +17,8 @@
 // hold the op id. Buffers are trusted, not verified: one that is damaged or of another kind ends in
 // undefined behaviour. What op_api.h says about tiles, and about what has to outlive an operator,
 // holds here, too; OpApiV2_getZelkOpInfo hands back the addresses of the host's own text and
-// constants, which may be gone. A buffer handed out lives as long as the context or serializer that
-// wrote it.
+// constants, which may be gone, and of its tiled-layer objects, which it reads. A buffer handed out
+// lives as long as the context or serializer that wrote it.
 #pragma once
 
 #include <cstdint>
