@@ -13,6 +13,10 @@ namespace {
 
 constexpr uint32_t kChannelBlock = 8;  // that a kernel reads at once
 
+struct Buffers {
+  MappedMemory input, output, gamma, beta;
+};
+
 }  // namespace
 
 class InstanceNorm : public Operator {
@@ -76,23 +80,10 @@ class InstanceNorm : public Operator {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasNormLayout(tile, 4)) return false;
+    if (!HasWholeRows(tile)) return false;
     const TileTensorInfo_V2_0 &image = tile.job.inputs[0], &result = tile.job.outputs[0];
-    const uint32_t row = image.pitch.dims[3];
-    if (result.pitch.dims[3] != row) {
-      return tile.Refuse("no kernel reads rows of ", row, " channels and writes rows of ",
-                         result.pitch.dims[3]);
-    }
-    // A kernel takes the whole of each row, and can't tell that it enters one in the middle.
-    if (image.offset.offsets[3] != 0 || result.offset.offsets[3] != 0) {
-      return tile.Refuse("no kernel begins inside of a row: at ", image.offset, " into ",
-                         result.offset);
-    }
-
     const TensorDataType type = op_info.inputs[0].type;
-    const uint32_t element_size = ElementSize(type);
-    const MappedMemory input = tile.MapAtOffset(image, type);
-    const MappedMemory output = tile.MapAtOffset(result, type);
+    const uint32_t element_size = ElementSize(type), row = image.pitch.dims[3];
     // Of gamma and beta, a host hands over all values or those of the tile.
     const auto map_values = [&](size_t i) {
       const TileTensorInfo_V2_0& values = tile.job.inputs[i];
@@ -100,14 +91,15 @@ class InstanceNorm : public Operator {
       const uint64_t first = values.offset.offsets[0] + (has_others ? channel_offset_ : 0);
       return tile.Map(values.memhdl, first * element_size);
     };
-    const MappedMemory gamma = map_values(1), beta = map_values(2);
     const auto is_scalar = [&](size_t i) {
       return static_cast<uint16_t>(ElementCount(tile.job.inputs[i].shape) == 1);
     };
-    const ArgumentList arguments = {{"tilejob.inputs.at(0)", input.general()},
-                                    {"tilejob.outputs.at(0)", output.general()},
-                                    {"gammaMemObj", gamma.general()},
-                                    {"betaMemObj", beta.general()},
+    const Buffers buffers{tile.MapAtOffset(image, type), tile.MapAtOffset(result, type),
+                          map_values(1), map_values(2)};
+    const ArgumentList arguments = {{"tilejob.inputs.at(0)", buffers.input.general()},
+                                    {"tilejob.outputs.at(0)", buffers.output.general()},
+                                    {"gammaMemObj", buffers.gamma.general()},
+                                    {"betaMemObj", buffers.beta.general()},
                                     {"mEpsilon", OptionsOf<InstanceNormOptions>(op_info)->mEpsilon},
                                     Argument::As<uint16_t>("height_size", image.shape.dims[1]),
                                     Argument::As<uint16_t>("width_size", image.shape.dims[2]),
@@ -115,20 +107,9 @@ class InstanceNorm : public Operator {
                                     Argument::As<uint16_t>("load_stride", row * element_size / 16),
                                     {"is_weight_scalar", is_scalar(1)},
                                     {"is_bias_scalar", is_scalar(2)}};
-
-    tile.log("", {"Use CL kernel code"});
-    tile.log("<opname>::GenKernels: ",
-             {{"cuWorkItems = ", [&] { return OneWorkGroup(tile.device()).global[0]; }},
-              {"workItems = ", [&] { return AllComputeUnits(tile.device()).global[0]; }},
-              {"", std::span<const Argument>(arguments).subspan(4)},
-              {"clFlags = ", [&] {
-                 return BuildCLFlags(type, {{"SRC", input.kind()},
-                                            {"WEIGHT", gamma.kind()},
-                                            {"BIAS", beta.kind()},
-                                            {"DST", output.kind()}});
-               }}});
+    LogValues(tile, buffers, arguments);
     const std::string word = TensorTypeToProgramWord(type);
-    const char *from = PlaceWord(input), *to = PlaceWord(output);
+    const char *from = PlaceWord(buffers.input), *to = PlaceWord(buffers.output);
     if (!tile.Launch({.program = {"instance_norm_", word, "_", from, "_", to, "_bin"},
                       .kernel = "instance_norm",
                       .arguments = arguments,
@@ -141,6 +122,35 @@ class InstanceNorm : public Operator {
     channel_offset_ += image.shape.dims[3];
     if (channel_offset_ >= op_info.inputs[0].shape.dims[3]) channel_offset_ = 0;
     return true;
+  }
+
+  // A kernel takes the whole of each row, and can't tell that it enters one in the middle.
+  static bool HasWholeRows(const Tile& tile) {
+    if (!HasNormLayout(tile, 4)) return false;
+    const TileTensorInfo_V2_0 &image = tile.job.inputs[0], &result = tile.job.outputs[0];
+    const uint32_t read = image.pitch.dims[3], written = result.pitch.dims[3];
+    if (read != written) {
+      return tile.Refuse("no kernel reads rows of ", read, " channels and writes rows of ",
+                         written);
+    }
+    return (image.offset.offsets[3] == 0 && result.offset.offsets[3] == 0) ||
+           tile.Refuse("no kernel begins inside of a row: at ", image.offset, " into ",
+                       result.offset);
+  }
+
+  void LogValues(const Tile& tile, const Buffers& buffers,
+                 std::span<const Argument> arguments) const {
+    tile.log("", {"Use CL kernel code"});
+    tile.log("<opname>::GenKernels: ",
+             {{"cuWorkItems = ", [&] { return OneWorkGroup(tile.device()).global[0]; }},
+              {"workItems = ", [&] { return AllComputeUnits(tile.device()).global[0]; }},
+              {"", arguments.subspan(4)},  // the numbers
+              {"clFlags = ", [&] {
+                 return BuildCLFlags(op_info.inputs[0].type, {{"SRC", buffers.input.kind()},
+                                                              {"WEIGHT", buffers.gamma.kind()},
+                                                              {"BIAS", buffers.beta.kind()},
+                                                              {"DST", buffers.output.kind()}});
+               }}});
   }
 
   // The first channel of the next tile: hosts generate each once, in the order of the channels.

@@ -1,6 +1,7 @@
 // The average of the elements under a window that moves over height and width.
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "engines/generated_arguments.h"
 #include "engines/halide_common.h"
@@ -35,6 +36,16 @@ bool SpansInput(const Pool2DOptions& options, const Shape_V2_0& input) {
   return options.mFilterHeight == static_cast<int32_t>(input.dims[height]) ||
          options.mFilterWidth == static_cast<int32_t>(input.dims[height + 1]);
 }
+
+// What the host says that it put around a tile.
+struct Margins {
+  int32_t top, bottom, left, right;
+
+  explicit Margins(const TileTensorInfo_V2_0& tile) {
+    std::tie(top, bottom) = PaddingOf(1, tile.padding.pad_size);
+    std::tie(left, right) = PaddingOf(2, tile.padding.pad_size);
+  }
+};
 
 // Moves the start of a tile forward to where a window begins. Its end stays where it is.
 void StartAtWindow(const WindowAxis& axis, size_t dimension, TileTensorInfo_V2_0& tile) {
@@ -103,39 +114,16 @@ class AveragePool2D : public Pooling {
     const Rescaling rescaling(FirstZeroPoint(result), ShiftedMultiplier(op_info));
     const StoredRange range(result.type, options_->mFusedActivationFunction, FirstScale(result),
                             rescaling.offset);
-    const auto& pad_size = tile.job.inputs[0].padding.pad_size;
-    const auto [top, bottom] = PaddingOf(1, pad_size);
-    const auto [left, right] = PaddingOf(2, pad_size);
-    tile.log("<name>::", {{"_input_offset_32 = ", FirstZeroPoint(source)},
-                          {"_output_offset_32 = ", rescaling.offset},
-                          {"_output_multiplier_32 = ", rescaling.multiplier},
-                          {"_output_shift_32 = ", rescaling.right_shift},
-                          {"_input_offset_32 = ", FirstZeroPoint(source)},
-                          "_activation_min_32 = 0",
-                          "_activation_max_32 = 0",
-                          {"_filterW_32 = ", window_.width.filter},
-                          {"_filterH_32 = ", window_.height.filter},
-                          {"_strideW_32 = ", window_.width.stride},
-                          {"_strideH_32 = ", window_.height.stride},
-                          {"_pad_left_32 = ", left},
-                          {"_pad_right_32 = ", right},
-                          {"_pad_top_32 = ", top},
-                          {"_pad_bottom_32 = ", bottom}});
-
-    TileJob_V2_0 legal =
-        HalideCommon::LegalizeTileJob(tile.job, std::vector<size_t>(tile.job.inputs.size(), 4),
-                                      std::vector<size_t>(tile.job.outputs.size(), 4));
-    tile.log("", {{"Original tilejob: ", tile.job}, {"New tilejob: ", legal}});
-    StartAtWindow(window_.height, 1, legal.inputs[0]);
-    StartAtWindow(window_.width, 2, legal.inputs[0]);
-    tile.log("", {{"final tilejob: ", legal}});
+    const Margins margins(tile.job.inputs[0]);
+    LogValues(tile, rescaling, margins);
+    const TileJob_V2_0 aligned = AlignWithWindows(tile);
     tile.log("<name>::",
              {{"_activation_min_32 = ", range.lowest}, {"_activation_max_32 = ", range.highest}});
-    const MappedMemory input_memory = tile.MapAtOffset(legal.inputs[0], source.type);
-    const MappedMemory output_memory = tile.MapAtOffset(legal.outputs[0], result.type);
-    OperandGeometry input(TileExtents(legal.inputs[0])), output(TileExtents(legal.outputs[0]));
-    input.origin = output.origin = {};  // the buffers begin with the tile
 
+    const MappedMemory input_memory = tile.MapAtOffset(aligned.inputs[0], source.type);
+    const MappedMemory output_memory = tile.MapAtOffset(aligned.outputs[0], result.type);
+    OperandGeometry input(TileExtents(aligned.inputs[0])), output(TileExtents(aligned.outputs[0]));
+    input.origin = output.origin = {};  // the buffers begin with the tile
     const auto byte = [](int32_t value) { return static_cast<uint8_t>(value); };
     GeneratedArguments arguments;
     arguments.Add("_output", output_memory);
@@ -152,10 +140,10 @@ class AveragePool2D : public Pooling {
     arguments.AddDimensions(kOutput.strides, output.strides, 1);
     arguments.Add("_output_multiplier", rescaling.multiplier);
     arguments.Add("_strideH", window_.height.stride);
-    arguments.Add("_pad_top", top);
-    arguments.Add("_pad_bottom", bottom);
-    arguments.Add("_pad_left", left);
-    arguments.Add("_pad_right", right);
+    arguments.Add("_pad_top", margins.top);
+    arguments.Add("_pad_bottom", margins.bottom);
+    arguments.Add("_pad_left", margins.left);
+    arguments.Add("_pad_right", margins.right);
     arguments.Add("_output_shift", byte(rescaling.right_shift));
     arguments.Add("_output_offset", byte(rescaling.offset));
     arguments.Add("_input_offset", byte(FirstZeroPoint(source)));
@@ -163,6 +151,37 @@ class AveragePool2D : public Pooling {
     arguments.Add("_activation_max", byte(range.highest));
     return LaunchGenerated(tile, source.type == TensorDataType::Int8 ? kInt8Kernel : kUInt8Kernel,
                            arguments.Finish());
+  }
+
+  // The tile in four dimensions, from the first window on that begins in it.
+  TileJob_V2_0 AlignWithWindows(const Tile& tile) const {
+    TileJob_V2_0 aligned =
+        HalideCommon::LegalizeTileJob(tile.job, std::vector<size_t>(tile.job.inputs.size(), 4),
+                                      std::vector<size_t>(tile.job.outputs.size(), 4));
+    tile.log("", {{"Original tilejob: ", tile.job}, {"New tilejob: ", aligned}});
+    StartAtWindow(window_.height, 1, aligned.inputs[0]);
+    StartAtWindow(window_.width, 2, aligned.inputs[0]);
+    tile.log("", {{"final tilejob: ", aligned}});
+    return aligned;
+  }
+
+  void LogValues(const Tile& tile, const Rescaling& rescaling, const Margins& margins) const {
+    const int32_t input_offset = FirstZeroPoint(op_info.inputs[0]);
+    tile.log("<name>::", {{"_input_offset_32 = ", input_offset},
+                          {"_output_offset_32 = ", rescaling.offset},
+                          {"_output_multiplier_32 = ", rescaling.multiplier},
+                          {"_output_shift_32 = ", rescaling.right_shift},
+                          {"_input_offset_32 = ", input_offset},
+                          "_activation_min_32 = 0",
+                          "_activation_max_32 = 0",
+                          {"_filterW_32 = ", window_.width.filter},
+                          {"_filterH_32 = ", window_.height.filter},
+                          {"_strideW_32 = ", window_.width.stride},
+                          {"_strideH_32 = ", window_.height.stride},
+                          {"_pad_left_32 = ", margins.left},
+                          {"_pad_right_32 = ", margins.right},
+                          {"_pad_top_32 = ", margins.top},
+                          {"_pad_bottom_32 = ", margins.bottom}});
   }
 };
 

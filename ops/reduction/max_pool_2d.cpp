@@ -167,32 +167,28 @@ class MaxPool2D : public Pooling {
     if (!HasShortStrides(tile)) return false;
     const std::optional<TileArguments> described = DescribeTile(tile, window_.height.stride);
     if (!described) return false;
-    const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-    const MappedMemory input = tile.Map(from), output = tile.Map(to);
-    tile.log({{"tileInputShape = ", [&] { return FourDimensional(from.shape); }},
-              {"tileOutputShape = ", [&] { return FourDimensional(to.shape); }},
-              {"tileInputPitch4D = ", [&] { return FourDimensional(from.pitch); }},
-              {"tileOutputPitch4D = ", [&] { return FourDimensional(to.pitch); }}});
-
-    const Tensor_V2_0 &source = op_info.inputs[0], &result = op_info.outputs[0];
+    const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
+    const Tensor_V2_0& result = op_info.outputs[0];
     const ActivationFunctionType activation = options_->mFusedActivationFunction;
-    const Variant variant{.is_signed = source.type == TensorDataType::Int8,
+    const Variant variant{.is_signed = result.type == TensorDataType::Int8,
                           .requantises = NeedsRequantisation(op_info),
                           .activates = Fuses(activation)};
+    const StoredRange range(result.type, activation, double{FirstScale(result)},
+                            FirstZeroPoint(result));
     const Requantisation requantisation(op_info);
+    LogShapes(tile);
+    if (variant.activates) tile.log({{"reluMin = ", range.lowest}, {"reluMax = ", range.highest}});
+    if (variant.requantises) requantisation.Show(tile.log);
+    tile.log("", {{"clFlags = ", [&] { return variant.BuildCLFlags(input, output); }}});
+
     ArgumentList arguments;
     if (variant.activates) {
-      const StoredRange range(result.type, activation, double{FirstScale(result)},
-                              FirstZeroPoint(result));
-      tile.log({{"reluMin = ", range.lowest}, {"reluMax = ", range.highest}});
       arguments.Add(
           {{"", static_cast<uint8_t>(range.lowest)}, {"", static_cast<uint8_t>(range.highest)}});
     }
     if (variant.requantises) {
-      requantisation.Show(tile.log);
       arguments.Add({{"", requantisation.parameters}, {"", requantisation.scale}});
     }
-    tile.log("", {{"clFlags = ", [&] { return variant.BuildCLFlags(input, output); }}});
     arguments.Add({{"0", input.placed()},
                    {"1", output.placed()},
                    {"2", described->param4D},
@@ -208,6 +204,14 @@ class MaxPool2D : public Pooling {
                         .work = OneWorkGroup(tile.device()),
                         .name = kKernel + tile.JobName(""),
                         .words = &kWords});
+  }
+
+  static void LogShapes(const Tile& tile) {
+    const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+    tile.log({{"tileInputShape = ", [&] { return FourDimensional(input.shape); }},
+              {"tileOutputShape = ", [&] { return FourDimensional(output.shape); }},
+              {"tileInputPitch4D = ", [&] { return FourDimensional(input.pitch); }},
+              {"tileOutputPitch4D = ", [&] { return FourDimensional(output.pitch); }}});
   }
 };
 

@@ -156,7 +156,7 @@ class ReduceMath : public Operator {
       .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
-      .refused_argument = {"<name>::GenKernels: <group> fail, err: "},
+      .refused_argument = {"<name>::GenKernels: <argument> fail, err: "},
   };
 
   void Prepare() override { axes_ = AxesOf(op_info); }
@@ -207,33 +207,28 @@ class ReduceMath : public Operator {
         *axes_.ReducedCount(input.shape) * static_cast<uint32_t>(NegatedZeroPoint(input));
     const ReduceMathShapeRecord shapes(*reduced);
     const uint16_t row = reduced->input_extents[0];
-    const uint32_t index = TileIndex(tile.job);
-    ArgumentList arguments;
-    arguments.BeginGroup("setArg(0)");
-    arguments.Add("source", buffers.source.placed());
-    arguments.BeginGroup("setArg(1)");
-    arguments.Add("result", buffers.result.placed());
-    arguments.BeginGroup("setArg(2~8)");
-    arguments.Add({{"axes", uint16_t{axes_.config()}},
-                   {"requant offset", requant_offset},
-                   {"output offset", static_cast<uint8_t>(rescaling.offset)},
-                   {"shapes", shapes},
-                   {"row blocks", static_cast<uint16_t>(row >> 8)},
-                   {"rest of the row", static_cast<uint16_t>(row & 127)},
-                   {"half block", static_cast<uint8_t>(row >> 7 & 1)}});
-    arguments.BeginGroup("DO_ACC setArg");
-    arguments.Add(Argument::Nullable("sums", sums));
-    arguments.Add({{"continues", static_cast<uint8_t>(index != 0)},
-                   {"goes on", static_cast<uint8_t>(index != TileCount(tile.job) - 1)}});
-    arguments.BeginGroup("Requant method setArg");
-    arguments.Add({{"multiplier", rescaling.multiplier},
-                   {"shift", static_cast<uint8_t>(rescaling.right_shift)}});
-    return tile.Launch({.program = buffers.ProgramFor(input.type),
-                        .kernel = "reduce_math",
-                        .arguments = arguments,
-                        .work = AllComputeUnits(tile.device()),
-                        .name = tile.JobName("ReduceMath"),
-                        .words = &kWords});
+    const uint32_t index = TileIndex(tile.job), last = TileCount(tile.job) - 1;
+    // Messages call several arguments by one name.
+    return tile.Launch(
+        {.program = buffers.ProgramFor(input.type),
+         .kernel = "reduce_math",
+         .arguments = {{"setArg(0)", buffers.source.placed()},
+                       {"setArg(1)", buffers.result.placed()},
+                       {"setArg(2~8)", uint16_t{axes_.config()}},
+                       {"setArg(2~8)", requant_offset},
+                       {"setArg(2~8)", static_cast<uint8_t>(rescaling.offset)},
+                       {"setArg(2~8)", shapes},
+                       {"setArg(2~8)", static_cast<uint16_t>(row >> 8)},
+                       {"setArg(2~8)", static_cast<uint16_t>(row & 127)},
+                       {"setArg(2~8)", static_cast<uint8_t>(row >> 7 & 1)},
+                       Argument::Nullable("DO_ACC setArg", sums),
+                       {"DO_ACC setArg", static_cast<uint8_t>(index != 0)},
+                       {"DO_ACC setArg", static_cast<uint8_t>(index != last)},
+                       {"Requant method setArg", rescaling.multiplier},
+                       {"Requant method setArg", static_cast<uint8_t>(rescaling.right_shift)}},
+         .work = AllComputeUnits(tile.device()),
+         .name = tile.JobName("ReduceMath"),
+         .words = &kWords});
   }
 
   ReducedAxes axes_;
