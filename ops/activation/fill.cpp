@@ -56,6 +56,10 @@ std::optional<uint64_t> SizeInBytes(uint32_t element_size, const std::vector<uin
   return size;
 }
 
+struct Buffers {
+  MappedMemory shape, value, output;
+};
+
 // The host was asked for L1. Where it gave other memory, the kernel has to do without.
 Argument DescriptorArgument(const MappedMemory& memory) {
   static constexpr char kArgument[] = "glsu_desc_base";
@@ -139,15 +143,14 @@ class Fill : public Operator {
     return Reserve(descriptor_handle_, "glsu_desc_memory", 64);
   }
 
-  std::string BuildCLFlags(const char* value_type, const MappedMemory& shape,
-                           const MappedMemory& value, const MappedMemory& output) const {
+  std::string BuildCLFlags(const char* value_type, const Buffers& buffers) const {
     std::string options = IsDynamic(op_info) ? " -DDYNSHAPE" : "";
     options += " -DMULT_DESC_SRC_IDX_MASK=7 -lvlx_glsu_desc -DSRC1_DATA_TYPE=";
     options += value_type;
     options += " -DSHAPE_DATA_TYPE=" + TensorTypeToCLDataType(op_info.inputs[0].type);
-    options += std::string(" -DSRC0_SPACE=") + AddressSpace(shape.kind());
-    options += std::string(" -DSRC1_SPACE=") + AddressSpace(value.kind());
-    options += std::string(" -DDST_SPACE=") + AddressSpace(output.kind());
+    options += std::string(" -DSRC0_SPACE=") + AddressSpace(buffers.shape.kind());
+    options += std::string(" -DSRC1_SPACE=") + AddressSpace(buffers.value.kind());
+    options += std::string(" -DDST_SPACE=") + AddressSpace(buffers.output.kind());
     return options + " -DDMA_SPACE=__fast_global";
   }
 
@@ -162,31 +165,25 @@ class Fill : public Operator {
     const auto [size_w, size_z, size_y, size_x] = *box;
     const uint32_t row_pitch = size_x, slice_pitch = row_pitch * size_y;
     const uint32_t cube_pitch = slice_pitch * size_z;
-    const auto rank = static_cast<uint16_t>(op_info.outputs[0].shape.dims.size());
-    tile.log("<name>::", {{"  uc_pattern_size=", element_size},
-                          {"       us_size[<i>]=", *box},
-                          {"     ui_row_pitch=", row_pitch},
-                          {"   ui_slice_pitch=", slice_pitch},
-                          {"    ui_cube_pitch=", cube_pitch},
-                          {"output_shape_rank=", rank}});
-
-    const MappedMemory shape = tile.Map(tile.job.inputs[0]), value = tile.Map(tile.job.inputs[1]);
-    const MappedMemory output = tile.Map(tile.job.outputs[0]);
+    const Buffers buffers{tile.Map(tile.job.inputs[0]), tile.Map(tile.job.inputs[1]),
+                          tile.Map(tile.job.outputs[0])};
     const MappedMemory descriptor = tile.Map(descriptor_handle_);
-    if (shape.InL1()) tile.log("<name>::", {"shapeSettingMemObj is on L1"});
-    if (value.InL1()) tile.log("<name>::", {"fillValueMemObj is on L1"});
-    if (output.InL1()) tile.log("<name>::", {"outputMemObj is on L1"});
 
     const auto pixel_size = static_cast<uint8_t>(std::countr_zero(element_size));
     const ElementWidth& width = kWidths[pixel_size];
     const bool is_dynamic = IsDynamic(op_info);
     const char* kernel = is_dynamic ? kDynamicKernel : "fill";
-    const auto options = [&] { return BuildCLFlags(width.kernel_type, shape, value, output); };
-    tile.log("", {{"clFlags = ", options}});
-    tile.log("<opname>::GenKernels: ", {{"clFlags = ", options}});
+    const JoinedText program = {"fill_", width.program_word, "_",
+                                LevelWord(buffers.value, buffers.output), "_bin"};
+    tile.log("<name>::", {{"  uc_pattern_size=", element_size},
+                          {"       us_size[<i>]=", *box},
+                          {"     ui_row_pitch=", row_pitch},
+                          {"   ui_slice_pitch=", slice_pitch},
+                          {"    ui_cube_pitch=", cube_pitch},
+                          {"output_shape_rank=", OutputRank()}});
+    LogPlaces(tile, buffers, width.kernel_type);
     tile.log({{"kernel_name=", kernel}});
-    const JoinedText program = {"fill_", width.program_word, "_", LevelWord(value, output), "_bin"};
-    if (value.InL1() != output.InL1() && tile.HasKernel(program, kernel)) {
+    if (buffers.value.InL1() != buffers.output.InL1() && tile.HasKernel(program, kernel)) {
       tile.log("<name>::", {"Not support fill data type."});
     }
     if (is_dynamic && !HoldsDynamicKernel(program, tile.target.clinfo)) {
@@ -194,9 +191,9 @@ class Fill : public Operator {
     }
 
     ArgumentList arguments;
-    if (is_dynamic) arguments.Add("src0", shape.placed());
-    arguments.Add({{"src1", value.placed()},
-                   {"dst", output.placed()},
+    if (is_dynamic) arguments.Add("src0", buffers.shape.placed());
+    arguments.Add({{"src1", buffers.value.placed()},
+                   {"dst", buffers.output.placed()},
                    DescriptorArgument(descriptor),
                    {"uc_pixel_size", pixel_size},
                    {"us_size_x", uint32_t{size_x}},
@@ -210,13 +207,26 @@ class Fill : public Operator {
                    {"same_bit", uint8_t{1}},
                    {"ext_mode", uint8_t{0}}});
     MappedMemory output_shape;  // lasts as long as its argument
-    if (is_dynamic) output_shape = AddOutputShape(tile, rank, arguments);
+    if (is_dynamic) output_shape = AddOutputShape(tile, arguments);
     return tile.Launch({.program = program,
                         .kernel = kernel,
                         .arguments = arguments,
                         .work = AllComputeUnits(tile.device()),
                         .name = kernel + tile.JobName(""),
                         .words = &kWords});
+  }
+
+  void LogPlaces(const Tile& tile, const Buffers& buffers, const char* value_type) const {
+    if (buffers.shape.InL1()) tile.log("<name>::", {"shapeSettingMemObj is on L1"});
+    if (buffers.value.InL1()) tile.log("<name>::", {"fillValueMemObj is on L1"});
+    if (buffers.output.InL1()) tile.log("<name>::", {"outputMemObj is on L1"});
+    const auto options = [&] { return BuildCLFlags(value_type, buffers); };
+    tile.log("", {{"clFlags = ", options}});
+    tile.log("<opname>::GenKernels: ", {{"clFlags = ", options}});
+  }
+
+  uint16_t OutputRank() const {
+    return static_cast<uint16_t>(op_info.outputs[0].shape.dims.size());
   }
 
   bool HoldsDynamicKernel(std::string_view name, const OpenCLInfo_V2_0& clinfo) {
@@ -232,7 +242,7 @@ class Fill : public Operator {
   }
 
   // What that kernel takes on top.
-  MappedMemory AddOutputShape(const Tile& tile, uint16_t rank, ArgumentList& arguments) const {
+  MappedMemory AddOutputShape(const Tile& tile, ArgumentList& arguments) const {
     MappedMemory shape = tile.Map(tile.job.outputs[0].shapeinfo_memhdl);
     if (shape.kind() == kNoMemory) {
       ZELK_LOG(FATAL) << op_info.custom_opname
@@ -241,7 +251,7 @@ class Fill : public Operator {
                       << CL_INVALID_MEM_OBJECT;
     }
     arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", shape.general());
-    arguments.Add("output_shape_rank", rank);
+    arguments.Add("output_shape_rank", OutputRank());
     return shape;
   }
 
