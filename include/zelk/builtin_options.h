@@ -18,15 +18,28 @@ namespace brivon::zelk::ops {
   std::ostream& operator<<(std::ostream&, Name);
 #include "zelk/builtin_enumerations.def"
 
-// The library's own operators, numbered apart from BuiltinOperator.
+// The library's own operators, numbered apart from BuiltinOperator, with their inputs. Gamma is a
+// factor for each channel, and beta is added.
 enum class OwnOperator : int32_t {
-  CHANNEL_SHUFFLE = 20000,
-  CROP_AND_RESIZE = 20006,
-  DETECTION_POSTPROCESS = 20008,
-  INSTANCE_NORM = 20009,
-  LAYER_NORM = 20010,
-  GATHER_ELEMENTS = 20016,
+  CHANNEL_SHUFFLE = 20000,        // data
+  CROP_AND_RESIZE = 20006,        // images, boxes, the image of each box
+  DETECTION_POSTPROCESS = 20008,  // scores, boxes, anchors; gives scores, boxes, classes, count
+  INSTANCE_NORM = 20009,          // images, gamma, beta
+  LAYER_NORM = 20010,             // data, axis, gamma, beta
+  GATHER_ELEMENTS = 20016,        // data, indices
 };
+// Custom operators go by name. Most are one of the others under a second name and take its option
+// object. These take their options as a JSON text, whose numbers stand under these keys:
+//
+//   CHANNEL_SHUFFLE                mNumGroups, mAxis
+//   CropAndResize                  method: 0, the default, is bilinear, 1 takes the nearest pixel
+//   TFLite_Detection_PostProcess   max_detections, num_classes, detections_per_class,
+//                                  max_classes_per_detection, nms_score_threshold,
+//                                  nms_iou_threshold, y_scale, x_scale, h_scale, w_scale
+//                                  (boxes, scores, anchors; gives boxes, classes, scores, count)
+//   VLXEXT_GATHER_ELEMENTS         axis
+//   VLXEXT_PIXEL_SHUFFLE           upscale_factor, 2 if there is none
+//   VLXEXT_PIXEL_UNSHUFFLE         downscale_factor, the same
 const char* EnumName(OwnOperator value);
 
 // Pairs of padding before and after, one for each dimension: batch, height, width and channels.

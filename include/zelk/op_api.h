@@ -6,9 +6,14 @@
 // - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
 //   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
 //   tells, once for each placement, which program is missing for which kinds of memory.
-// - Cut by input tiles, and take the output tiles that GetOutputShapeOffset names. For BatchMatMul
-//   it doesn't: there, X's and Y's tiles have all of K, and the output tile has the rows of the one
-//   and the columns of the other, each as transposed.
+// - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
+//   from a part of what they need. Take the output tiles that GetOutputShapeOffset names, but for
+//   BatchMatMul, where X's and Y's tiles have all of K and the output's has the rows of the one and
+//   the columns of the other, each as transposed; for GatherElement, where it is that of the
+//   indices; and for TopK of Float16, where it has the rows of the input's.
+// - Tiles of the pools begin where a window does, at a multiple of the stride less the padding, and
+//   overlap as windows do. Shape and offsets leave the padding out. The memory of a MaxPool2D tile
+//   begins with it, filled with TileInfo's constant; AveragePool2D goes by the operand's `padding`.
 // - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators whose inputs have
 //   the output's shape or broadcast to it.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.

@@ -38,7 +38,7 @@ extern const char* version_string;
 void OpApiV2_getVersion(uint32_t* version);
 
 // What the registered operators answer about a description. At most errMsgLen - 1 characters of the
-// reason and a NUL are written.
+// reason and a NUL are written, and nothing when no operator has the opcode or the custom name.
 bool OpApiV2_isSupportedOpFn(unsigned char* bufZelkOpInfo, char* errMsg, uint32_t errMsgLen);
 bool OpApiV2_isActivationSupportedFn(unsigned char* bufZelkOpInfo, uint32_t activation);
 bool OpApiV2_isDynamicShapeSupportedFn(unsigned char* bufZelkOpInfo);

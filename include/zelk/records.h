@@ -35,7 +35,7 @@ enum class TensorDataType : int32_t {
 };
 
 // The kind of a device memory: 1 lies on the chip (L1), 2 and 3 are larger. A request for internal
-// memory names 1, or 4 or 5, which leave the kind to the host.
+// memory names 1 or 4 for L1, or 5, which leaves the kind to the host.
 using MemoryType = uint32_t;
 inline constexpr MemoryType kNoMemory = 0;
 inline constexpr MemoryType kL1Memory = 1;  // on-chip, address space __fast_global
@@ -136,7 +136,7 @@ struct ZelkOpInfo_V1_0 {
   std::vector<Tensor_V1_0> inputs;
   std::vector<Tensor_V1_0> outputs;
   BuiltinOptionsBase* option = nullptr;
-  const char* custom_option = nullptr;  // JSON text ended by a NUL
+  const char* custom_option = nullptr;  // JSON text ended by a NUL; builtin_options.h has the keys
   uint32_t custom_option_size = 0;      // only ever tested for zero
   uint64_t reserved_u64 = 0;
 
@@ -148,7 +148,7 @@ struct FusionInfo_V1_0 {
   int32_t type = kNoFusion;  // FusionType
   ZelkOpInfo_V1_0 op_info;
   bool io_to_l1 = true;     // whether tiles belong in L1, or else in larger memory
-  bool const_to_l1 = true;  // the same for constants
+  bool const_to_l1 = true;  // the same for constants, but for TopK's k, which lies with its outputs
 };
 
 struct TileInfo_V1_0 {
@@ -156,7 +156,7 @@ struct TileInfo_V1_0 {
   int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
   int32_t tile_axis = -1;                    // the dimension to cut along, or -1 for any
-  std::vector<Shape_V1_0> basic_tile_shape;  // for each input, the smallest tile worth cutting
+  std::vector<Shape_V1_0> basic_tile_shape;  // for each input; tiles are multiples of it
   bool need_bepad = false;                   // whether the host pads the tensor's edges as follows
   PadInfo_V1_0 padinfo;
   uint16_t io_shift = 256;
