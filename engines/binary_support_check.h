@@ -2,7 +2,6 @@
 // operators share.
 #pragma once
 
-#include <string>
 
 #include "framework/support_check.h"
 

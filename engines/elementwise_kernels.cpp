@@ -1,6 +1,5 @@
 // Device work: the program for a tile, its arguments and its launch.
 #include <algorithm>
-#include <utility>
 
 #include "engines/elementwise_extents.h"
 #include "engines/elementwise_template.h"

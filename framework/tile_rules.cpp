@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <vector>
 
 #include "framework/record_extents.h"
 #include "framework/tile_storage.h"

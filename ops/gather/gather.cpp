@@ -1,6 +1,7 @@
 #include "ops/gather/gather.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "engines/rescaling.h"

@@ -1,7 +1,6 @@
 // Whole slices of the outermost axis. The kernels copy bytes, whatever the slices hold; only those
 // for a row of single values know its type.
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "framework/description.h"

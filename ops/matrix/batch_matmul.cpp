@@ -7,7 +7,6 @@
 #include <functional>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "engines/halide_common.h"
 #include "framework/description.h"

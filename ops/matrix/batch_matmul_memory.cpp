@@ -1,6 +1,5 @@
 #include "ops/matrix/batch_matmul_memory.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "framework/option_text.h"

@@ -6,7 +6,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "engines/halide_common.h"
 #include "framework/quantisation.h"

@@ -1,8 +1,8 @@
 // The entries along one axis in another order: they lie in groups of equal size, and the output
 // takes the first of each group, then the second of each, and so on.
-#include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
 #include "framework/custom_options.h"
 #include "framework/description.h"

@@ -6,7 +6,6 @@
 #include <numeric>
 #include <span>
 
-#include "framework/log.h"
 #include "framework/option_text.h"
 #include "framework/tile_storage.h"
 

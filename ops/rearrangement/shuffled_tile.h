@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "framework/operator.h"
 #include "framework/record_extents.h"

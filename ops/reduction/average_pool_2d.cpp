@@ -9,7 +9,6 @@
 #include "framework/quantisation.h"
 #include "framework/record_extents.h"
 #include "framework/registration.h"
-#include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reduction_rules.h"
 

@@ -5,11 +5,9 @@
 
 #include "engines/rescaling.h"
 #include "framework/kernel_extents.h"
-#include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/record_extents.h"
 #include "framework/registration.h"
-#include "framework/tile_rules.h"
 #include "ops/reduction/pooling.h"
 #include "ops/reduction/reduction_rules.h"
 

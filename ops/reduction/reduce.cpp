@@ -9,7 +9,6 @@
 #include "framework/description.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
-#include "framework/quantisation.h"
 #include "framework/registration.h"
 #include "ops/reduction/reduced_axes.h"
 #include "ops/reduction/reduction_rules.h"

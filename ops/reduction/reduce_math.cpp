@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "engines/rescaling.h"
 #include "framework/kernel_extents.h"

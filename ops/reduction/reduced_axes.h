@@ -8,8 +8,7 @@
 #include <optional>
 
 #include "framework/kernel_extents.h"
-#include "framework/support_check.h"
-#include "framework/tile_rules.h"
+#include "framework/operator.h"
 
 namespace brivon::zelk::ops {
 

@@ -1,7 +1,6 @@
 #include "ops/slicing/copying_operator.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "zelk/rectangle_copy.h"
 

@@ -1,5 +1,4 @@
 // Cuts a tensor along an axis into pieces of the same type and quantisation, so copies suffice.
-#include <algorithm>
 #include <optional>
 #include <utility>
 
