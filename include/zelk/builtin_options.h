@@ -33,6 +33,7 @@ enum class OwnOperator : int32_t {
 //
 //   CHANNEL_SHUFFLE                mNumGroups, mAxis
 //   CropAndResize                  method: 0, the default, is bilinear, 1 takes the nearest pixel
+//                                  (CROP_AND_RESIZE reads this text, too, and no option object)
 //   TFLite_Detection_PostProcess   max_detections, num_classes, detections_per_class,
 //                                  max_classes_per_detection, nms_score_threshold,
 //                                  nms_iou_threshold, y_scale, x_scale, h_scale, w_scale

@@ -21,13 +21,14 @@
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
-//   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. So do tiles of Pow and
-//   SquaredDifference need it, whose offset counts in rows of the tile, and CEIL, ROUND and NnLog
-//   refuse others.
+//   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. Tiles of Pow and
+//   SquaredDifference need the same, since their kernels misplace an offset. ArgMax, ArgMin, CEIL,
+//   ROUND and NnLog refuse one.
 // - Activation, Fill, LogSoftmax and SoftMax want tiles without gaps, LayerNorm rows at one
 //   distance, and InstanceNorm whole rows from the first channel on, at one distance in the input
 //   and the output.
-// - The boxes of DetectionPostprocess lie packed by four.
+// - DetectionPostprocess writes the four values of each box right behind those of the one before,
+//   also where its output has room for more.
 #pragma once
 
 #include <string>
@@ -39,8 +40,9 @@
 extern "C" {
 
 // Takes the delegate and replaces the operator only when one is created. The operator copies the
-// description and its custom-option text. It reads constant data in every Initialize and not later.
-// The option object has to outlive it and serves no other: its lists are freed with the operator.
+// description and its custom-option text. It reads constant data in every Initialize, or in the
+// first call without one, and not later. The option object has to outlive it and serves no other:
+// its lists are freed with the operator.
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
                   const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                   brivon::zelk::ops::MemDelegateHandle* delegate,

@@ -13,12 +13,12 @@
 //   bufTileJob                                         TileJob
 //   bufOpenclInfo                                      OpenCLInfo
 //
-// Every call answers false after one ERROR line when an argument is null or the context doesn't
-// hold the op id. Buffers are trusted, not verified: one that is damaged or of another kind ends in
-// undefined behaviour. What op_api.h says about tiles, and about what has to outlive an operator,
-// holds here, too; OpApiV2_getZelkOpInfo hands back the addresses of the host's own text and
-// constants, which may be gone, and of its tiled-layer objects, which it reads. A buffer handed out
-// lives as long as the context or serializer that wrote it.
+// Every call answers false after one ERROR line when an argument other than the delegate is null,
+// or the context doesn't hold the op id. Buffers are trusted, not verified: one that is damaged or
+// of another kind ends in undefined behaviour. What op_api.h says about tiles, and about what has
+// to outlive an operator, holds here, too; OpApiV2_getZelkOpInfo hands back the addresses of the
+// host's own text and constants, which may be gone, and of its tiled-layer objects, which it reads.
+// A buffer handed out lives as long as the context or serializer that wrote it.
 #pragma once
 
 #include <cstdint>

@@ -82,7 +82,7 @@ class TiledLayerInfoBase {
 struct MemoryObject {
   MemoryType memory_type = kNoMemory;
   uint64_t mem_size = 0;
-  uint64_t reserved = 0;
+  uint64_t reserved = 0;        // how many bytes of it are in use; 0 for all
   cl_mem global_mem = nullptr;  // valid for every kind but 0
   cl_mem fast_mem = nullptr;    // valid for kind 1
 };
@@ -148,7 +148,7 @@ struct FusionInfo_V1_0 {
   int32_t type = kNoFusion;  // FusionType
   ZelkOpInfo_V1_0 op_info;
   bool io_to_l1 = true;     // whether tiles belong in L1, or else in larger memory
-  bool const_to_l1 = true;  // the same for constants, but for TopK's k, which lies with its outputs
+  bool const_to_l1 = true;  // the same for constants, which lie in larger memory where tiles do
 };
 
 struct TileInfo_V1_0 {
