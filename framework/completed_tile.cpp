@@ -8,7 +8,7 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// Of a tile.
+// The most dimensions that a tile has.
 size_t LargestRank(const Tensor_V2_0& tensor, size_t known_rank) {
   return std::max(KnownShape(tensor).dims.size(), known_rank);
 }
@@ -24,7 +24,7 @@ bool IsZero(const Shape_V2_0& pitch) {
   return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
 }
 
-bool IsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
+bool IsComplete(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
   const size_t rank = operand.shape.dims.size();
   return rank > 0 && rank <= LargestRank(tensor, known_rank) && operand.pitch.dims.size() == rank &&
          operand.offset.offsets.size() == rank && !IsZero(operand.pitch);
@@ -73,29 +73,29 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
 
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
                                          size_t known_inputs, size_t known_rank) {
-  const auto are_whole = [=](const std::vector<TileTensorInfo_V2_0>& operands,
-                             const std::vector<Tensor_V2_0>& tensors) {
+  const auto are_complete = [=](const std::vector<TileTensorInfo_V2_0>& operands,
+                                const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      if (!IsWhole(operands[i], tensors[i], known_rank)) return false;
+      if (!IsComplete(operands[i], tensors[i], known_rank)) return false;
     }
     return true;
   };
   if (job.inputs.size() <= known_inputs && job.outputs.size() <= info.outputs.size() &&
-      are_whole(job.inputs, info.inputs) && are_whole(job.outputs, info.outputs)) {
+      are_complete(job.inputs, info.inputs) && are_complete(job.outputs, info.outputs)) {
     return std::nullopt;
   }
-  TileJob_V2_0 whole = job;
-  whole.inputs.resize(std::min(whole.inputs.size(), known_inputs));
-  whole.outputs.resize(std::min(whole.outputs.size(), info.outputs.size()));
-  const auto make_whole = [=](std::vector<TileTensorInfo_V2_0>& operands,
-                              const std::vector<Tensor_V2_0>& tensors) {
+  TileJob_V2_0 completed = job;
+  completed.inputs.resize(std::min(completed.inputs.size(), known_inputs));
+  completed.outputs.resize(std::min(completed.outputs.size(), info.outputs.size()));
+  const auto complete = [=](std::vector<TileTensorInfo_V2_0>& operands,
+                            const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
       CompleteTile(operands[i], tensors[i], known_rank);
     }
   };
-  make_whole(whole.inputs, info.inputs);
-  make_whole(whole.outputs, info.outputs);
-  return whole;
+  complete(completed.inputs, info.inputs);
+  complete(completed.outputs, info.outputs);
+  return completed;
 }
 
 }  // namespace brivon::zelk::ops

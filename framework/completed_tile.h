@@ -8,11 +8,13 @@
 
 namespace brivon::zelk::ops {
 
-// The tile with a pitch and offsets for each operand: the shape stands for a missing pitch or one
-// of zeros, zeros for missing offsets, ones for dimensions of the tensor that only the pitch has.
-// Without a size, a constant is there whole, as is a tensor of one element. Inputs beyond the known
-// ones go, outputs beyond those of the description, and dimensions of 1 that the tensor lacks, but
-// for as many as the kernels know. Nothing when the tile is like that already, as most are.
+// The tile as operators read it. Nothing when it is like that already, as most are:
+//
+// - The shape stands for a missing pitch or one of zeros, zeros stand for missing offsets, and the
+//   tensor's shape for that of a constant or of a single element.
+// - Shape, pitch and offsets have one rank. A dimension that only the shape lacks is 1 there; an
+//   outer one of 1 goes, unless the tensor has it or the kernels know so many.
+// - There are no inputs beyond the known ones, and no outputs beyond those of the description.
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
                                          size_t known_inputs, size_t known_rank);
 
