@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "framework/log.h"
+#include "runtime/wait_list.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -26,13 +27,12 @@ WorkSize WorkGroups(const cl::Device& device, size_t groups) {
 // Any status but 0 means that nothing was appended.
 int Append(const cl::Kernel& kernel, const WorkSize& work, const std::string& name,
            const LaunchTarget& target) {
-  const BatchEvents* waits = target.wait_events;
-  const bool has_waits = waits != nullptr && !waits->empty();
+  const WaitList wait_list(target.wait_events);
   cl::BatchEventVLX event;
   const int status = clBatchNDRangeKernelVLXJEXT_SYS(
       target.clinfo.batch(), kernel(), work.dimensions, nullptr, work.global.data(),
-      work.local.data(), has_waits ? static_cast<cl_uint>(waits->size()) : 0,
-      has_waits ? &waits->front()() : nullptr, &event(), name.empty() ? nullptr : name.c_str());
+      work.local.data(), wait_list.count, wait_list.events, &event(),
+      name.empty() ? nullptr : name.c_str());
   if (status != CL_SUCCESS) return status;
   if (event() == nullptr) return kLaunchWithoutEvent;
   target.events->push_back(std::move(event));

@@ -2,16 +2,17 @@
 
 #include <iostream>
 
+#include "runtime/wait_list.h"
+
 namespace brivon::zelk::ops {
 
 int32_t AddCopyBufferVLX(const cl::BatchVLX& batch, const MemoryObject& src,
                          const MemoryObject& dst, const BatchEvents* waits,
                          cl::BatchEventVLX* event, uint64_t size, const std::string& name) {
-  const bool has_waits = waits != nullptr && !waits->empty();
+  const WaitList wait_list(waits);
   cl_batch_event_vlx copied = nullptr;
   const cl_int status = clBatchCopyBufferVLXJEXT_SYS(
-      batch(), src.global_mem, dst.global_mem, 0, 0, size,
-      has_waits ? static_cast<cl_uint>(waits->size()) : 0, has_waits ? &waits->front()() : nullptr,
+      batch(), src.global_mem, dst.global_mem, 0, 0, size, wait_list.count, wait_list.events,
       event != nullptr ? &copied : nullptr, name.empty() ? nullptr : name.c_str());
   if (status != CL_SUCCESS) {
     std::cout << "Util::AddCopyBufferVLX: addCopyBufferVLX fail " << status << std::endl;

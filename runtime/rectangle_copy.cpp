@@ -6,6 +6,8 @@
 #include <iostream>
 #include <utility>
 
+#include "runtime/wait_list.h"
+
 namespace brivon::zelk::ops {
 namespace {
 
@@ -136,10 +138,11 @@ void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObjec
       .dst_pitch3 = dst_pitches[2],
   };
 
+  const WaitList wait_list(&waits);
   cl_batch_event_vlx copied = nullptr;
   const cl_int status = clBatchCopyBufferAdvanceVLXJEXT_SYS(
-      batch(), kRectCopyCommand, &copy, static_cast<cl_uint>(waits.size()),
-      waits.empty() ? nullptr : &waits.front()(), &copied, name.empty() ? nullptr : name.c_str());
+      batch(), kRectCopyCommand, &copy, wait_list.count, wait_list.events, &copied,
+      name.empty() ? nullptr : name.c_str());
   if (status != CL_SUCCESS) Abort("CopyRectVLX fail ", status);
   if (copied == nullptr) std::cout << "CopyRectVLX fail: nothing was appended" << std::endl;
   event = copied;

@@ -12,6 +12,7 @@
 #include "framework/tile_rules.h"
 #include "ops/detection/detection_options.h"
 #include "ops/detection/detection_stages.h"
+#include "runtime/wait_list.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -59,14 +60,12 @@ uint64_t UsedSize(const MemoryObject& memory) {
 bool FillWithZeros(const Tile& tile, const TileTensorInfo_V2_0& output, BatchEvents& events) {
   const MappedMemory memory = tile.Map(output);
   const uint64_t size = UsedSize(memory.object());
-  const BatchEvents* waits = tile.target.wait_events;
-  const bool has_waits = waits != nullptr && !waits->empty();
+  const WaitList wait_list(tile.target.wait_events);
   constexpr uint32_t kZero = 0;
   cl::BatchEventVLX event;
   const int status = clBatchFillBufferVLXJEXT_SYS(
       tile.target.clinfo.batch(), memory.placed(), &kZero, std::gcd(size, sizeof kZero), 0, size,
-      has_waits ? static_cast<cl_uint>(waits->size()) : 0, has_waits ? &waits->front()() : nullptr,
-      &event(), nullptr);
+      wait_list.count, wait_list.events, &event(), nullptr);
   if (status != CL_SUCCESS || event() == nullptr) {
     return tile.Refuse("failed to fill an output with zeros, err: ", status);
   }

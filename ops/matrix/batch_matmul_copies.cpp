@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/wait_list.h"
 #include "zelk/rectangle_copy.h"
 
 namespace brivon::zelk::ops {
@@ -96,11 +97,11 @@ bool PadZero_RightDown(const Tile& tile, const TSubTile& buffer, const RecordExt
                                   .row_pitch = row_pitch,
                                   .slice_pitch = slice_pitch,
                                   .cube_pitch = cube_pitch};
+    const WaitList wait_list(&waits);
     cl::BatchEventVLX event;
     const int status = clBatchCopyBufferAdvanceVLXJEXT_SYS(
-        tile.target.clinfo.batch(), kFillRectangleCommand, &fill,
-        static_cast<cl_uint>(waits.size()), waits.empty() ? nullptr : &waits.front()(), &event(),
-        margin.fill_name.c_str());
+        tile.target.clinfo.batch(), kFillRectangleCommand, &fill, wait_list.count, wait_list.events,
+        &event(), margin.fill_name.c_str());
     if (status != CL_SUCCESS) {
       ZELK_LOG(FATAL) << "[VLX NN] BatchMatMul::PadZero region " << margin.letter
                       << " fail, err: " << status;
