@@ -1,15 +1,12 @@
 #include "framework/custom_options.h"
 
+#include "framework/description.h"
 #include "framework/log.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
 constexpr int32_t kFirstOwnOpcode = 20000;
-
-bool HasText(const ZelkOpInfo_V2_0& info) {
-  return info.custom_option != nullptr && info.custom_option_size != 0;
-}
 
 // No builtin operator reads a text: what a host leaves there needn't even end.
 bool MayReadText(const ZelkOpInfo_V2_0& info) {
@@ -20,11 +17,11 @@ bool MayReadText(const ZelkOpInfo_V2_0& info) {
 
 CustomOptions::CustomOptions(const ZelkOpInfo_V2_0& info)
     : given_text(info.custom_option),
-      text(HasText(info) && MayReadText(info) ? info.custom_option : ""),
+      text(HasOptionText(info) && MayReadText(info) ? info.custom_option : ""),
       json(info.opcode == kCustomOpcode ? ParseCustomOptions(info) : nullptr) {}
 
 nlohmann::json ParseCustomOptions(const ZelkOpInfo_V2_0& info) {
-  if (!HasText(info)) return nullptr;
+  if (!HasOptionText(info)) return nullptr;
   nlohmann::json options = nlohmann::json::parse(info.custom_option, nullptr, false);
   if (options.is_discarded()) {
     ZELK_LOG(ERROR) << "Custom options of " << info.custom_opname

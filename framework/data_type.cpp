@@ -48,6 +48,10 @@ std::string TensorTypeToLongWord(TensorDataType type) {
   return word;
 }
 
+std::string TensorTypeToSignWord(TensorDataType type) {
+  return type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
+}
+
 uint32_t ElementSize(TensorDataType type) { return Describe(type).size; }
 
 }  // namespace brivon::zelk::ops

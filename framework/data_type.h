@@ -13,6 +13,7 @@ std::string TensorTypeToString(TensorDataType type);       // for reasons: "Floa
 std::string TensorTypeToCLDataType(TensorDataType type);   // what kernels call it: "half"
 std::string TensorTypeToProgramWord(TensorDataType type);  // in names of device programs: "f16"
 std::string TensorTypeToLongWord(TensorDataType type);     // in those of others: "fp16"
+std::string TensorTypeToSignWord(TensorDataType type);     // and where Int8 is "s8"
 
 // In bytes; 0 for a code that is no type.
 uint32_t ElementSize(TensorDataType type);

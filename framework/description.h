@@ -20,6 +20,10 @@ const Options* OptionsOf(const ZelkOpInfo_V2_0& info) {
              : nullptr;
 }
 
+inline bool HasOptionText(const ZelkOpInfo_V2_0& info) {
+  return info.custom_option != nullptr && info.custom_option_size != 0;
+}
+
 // The values of an operand that never changes; nothing when it isn't constant or holds fewer. They
 // are copies, since the host's data may lie anywhere.
 template <class T>

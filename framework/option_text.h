@@ -20,6 +20,11 @@ inline const char* AddressSpace(MemoryType kind) {
   return kind == kL1Memory ? "__fast_global" : "__global";
 }
 
+// What kernels that only move elements call one of so many bytes.
+inline const char* ElementBySize(uint32_t size) {
+  return size == 1 ? "char" : size == 2 ? "short" : "int";
+}
+
 // " -DSRC_ADDR_SPACE=__global"
 inline std::string AddressSpaceOption(const std::string& operand, MemoryType kind) {
   return " -D" + operand + "_ADDR_SPACE=" + AddressSpace(kind);

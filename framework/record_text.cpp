@@ -244,8 +244,7 @@ std::ostream& operator<<(std::ostream& os, const FusionInfo_V2_0& info) {
 std::ostream& operator<<(std::ostream& os, const ZelkOpInfo_V2_0& info) {
   OpInfoLines(os, info);
   if (info.opcode != kCustomOpcode && info.option != nullptr) os << std::endl;
-  if (info.opcode == kCustomOpcode && info.custom_option != nullptr &&
-      info.custom_option_size != 0) {
+  if (info.opcode == kCustomOpcode && HasOptionText(info)) {
     Line(os, 2, ".custom_option", info.custom_option);
   }
   return os << "  # IsDynamic: " << IsDynamic(info) << std::endl;

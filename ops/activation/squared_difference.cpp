@@ -157,8 +157,7 @@ class SquaredDifference : public Operator {
     const char* place = is_missing ? "dram" : is_together ? PlaceWord(output) : "mixed";
     const char* kernel =
         kQuantised8Bit.Has(type) ? "squared_difference_8" : "squared_difference_fp";
-    const std::string word = type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
-    return tile.Launch({.program = {kernel, "_", word, "_", place, "_bin"},
+    return tile.Launch({.program = {kernel, "_", TensorTypeToSignWord(type), "_", place, "_bin"},
                         .kernel = kernel,
                         .arguments = {{"tilejob.inputs.at(0)", input0.general()},
                                       {"tilejob.inputs.at(1)", input1.general()},

@@ -56,7 +56,7 @@ bool HasRowForIndices(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 
 std::string BuildCLFlags(uint32_t element_size, MemoryType data, MemoryType indices,
                          MemoryType output) {
-  const std::string element = element_size == 1 ? "char" : element_size == 2 ? "short" : "int";
+  const std::string element = ElementBySize(element_size);
   std::string options = output == kL1Memory ? " -DDST_SPACE=fast_global" : "";
   if (indices == kL1Memory) options += " -DINDEX_SPACE=fast_global";
   return options + " -lvlx_ate_desc -cl-print-log -cl-hw-logger -DINDEX_DATA_TYPE=int" +

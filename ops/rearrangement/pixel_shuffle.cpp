@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "framework/custom_options.h"
+#include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
 #include "framework/tile_rules.h"
@@ -24,10 +25,9 @@ constexpr KernelWords kWords{.argument = nullptr,  // PixelOperator shows them
 // no size.
 int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
   const nlohmann::json options = ParseCustomOptions(info);
-  const bool has_text = info.custom_option != nullptr && info.custom_option_size != 0;
   // Hosts without options to write may write "null", which is well-formed.
   const bool is_malformed =
-      has_text && options.is_null() && !nlohmann::json::accept(info.custom_option);
+      HasOptionText(info) && options.is_null() && !nlohmann::json::accept(info.custom_option);
   int32_t size = is_malformed ? 0 : 2;
   GetCustOpt(options, key, size);
   return size;
@@ -35,7 +35,7 @@ int32_t BlockSizeOf(const ZelkOpInfo_V2_0& info, const char* key) {
 
 std::string BuildCLFlags(bool is_fast, uint32_t element_size, const MappedMemory& input,
                          const MappedMemory& output) {
-  const std::string element = element_size == 1 ? "char" : element_size == 2 ? "short" : "int";
+  const std::string element = ElementBySize(element_size);
   const std::string types = " -DSRC_TYPE=" + element + " -DDST_TYPE=" + element +
                             UniPointerOption("SRC", input.kind(), element) +
                             UniPointerOption("DST", output.kind(), element);

@@ -118,8 +118,7 @@ class ArgExtremum : public Operator {
     const RecordExtents extents = FourEntries(input.shape.dims, 1);
     const auto axis = static_cast<uint32_t>(axis_ + 4 - input.shape.dims.size());
     const TensorDataType type = op_info.inputs[0].type;
-    const std::string type_word =
-        type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type);
+    const std::string type_word = TensorTypeToSignWord(type);
     const char* form = kQuantised8Bit.Has(type) ? Form() : "";
     tile.log("", {{"input_n=", extents[0]},
                   {"input_h=", extents[1]},

@@ -126,9 +126,7 @@ struct Operands {
     const bool is_sorted = IsSorted(info), to_l1 = values.InL1();
     const bool is_served =
         positions.InL1() == to_l1 && (input.InL1() || !to_l1) && k.InL1() == (to_l1 || !is_sorted);
-    const TensorDataType type = info.inputs[0].type;
-    return {is_sorted ? "top_k_sort" : kernel, "_",
-            type == TensorDataType::Int8 ? "s8" : TensorTypeToProgramWord(type),
+    return {is_sorted ? "top_k_sort" : kernel, "_", TensorTypeToSignWord(info.inputs[0].type),
             !is_served     ? "_mixed"
             : to_l1        ? "_l1"
             : input.InL1() ? "_l1_dram"
