@@ -1,6 +1,7 @@
 #include "engines/elementwise_extents.h"
 
 #include <algorithm>
+#include <array>
 
 #include "framework/broadcast.h"
 #include "framework/data_type.h"
@@ -83,35 +84,27 @@ void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, Argumen
 }
 
 void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {
+  const auto add_strides = [&args](const std::array<const char*, 3>& names,
+                                   const TileTensorInfo_V2_0& operand, TensorDataType type) {
+    const RecordExtents strides = ByteStrides(TileExtents(operand).pitch, type);
+    for (size_t d = 0; d < names.size(); ++d) args.Add(names[d], strides[d]);
+  };
   for (size_t i = 0; i < info.inputs.size(); ++i) {
-    const RecordExtents strides =
-        ByteStrides(TileExtents(job.inputs[i]).pitch, info.inputs[i].type);
-    args.Add("ui_src_stride_h", strides[0]);
-    args.Add("ui_src_stride_w", strides[1]);
-    args.Add("ui_src_stride_c", strides[2]);
+    add_strides({"ui_src_stride_h", "ui_src_stride_w", "ui_src_stride_c"}, job.inputs[i],
+                info.inputs[i].type);
   }
   for (size_t i = 0; i < info.outputs.size(); ++i) {
-    const RecordExtents strides =
-        ByteStrides(TileExtents(job.outputs[i]).pitch, info.outputs[i].type);
-    args.Add("ui_dst_stride_h", strides[0]);
-    args.Add("ui_dst_stride_w", strides[1]);
-    args.Add("ui_dst_stride_c", strides[2]);
+    add_strides({"ui_dst_stride_h", "ui_dst_stride_w", "ui_dst_stride_c"}, job.outputs[i],
+                info.outputs[i].type);
   }
-  const RecordExtents shape = TileExtents(job.outputs[0]).shape;
-  args.Add("ui_size_n", shape[0]);
-  args.Add("ui_size_h", shape[1]);
-  args.Add("ui_size_w", shape[2]);
-  args.Add("ui_size_c", shape[3]);
+  args.Add({"ui_size_n", "ui_size_h", "ui_size_w", "ui_size_c"}, TileExtents(job.outputs[0]).shape);
 }
 
 void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args) {
   const std::vector<TileExtents> inputs(
       job.inputs.begin(), job.inputs.begin() + static_cast<std::ptrdiff_t>(info.inputs.size()));
   const TileExtents output(job.outputs[0]);
-  args.Add("ui_output_n", output.shape[0]);
-  args.Add("ui_output_h", output.shape[1]);
-  args.Add("ui_output_w", output.shape[2]);
-  args.Add("ui_output_c", output.shape[3]);
+  args.Add({"ui_output_n", "ui_output_h", "ui_output_w", "ui_output_c"}, output.shape);
   args.Add("m_broadcast", true);
 
   for (size_t i = 0; i < inputs.size(); ++i) {
@@ -120,17 +113,14 @@ void AddBroadcastExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, A
     for (size_t d = 0; d < 4; ++d) {
       if (inputs[i].shape[d] == 1) strides[d] = 0;  // repeats along the output
     }
-    args.Add("ui_input_h_stride", strides[0]);
-    args.Add("ui_input_w_stride", strides[1]);
-    args.Add("ui_input_c_stride", strides[2]);
-    args.Add("ui_input_element_stride", strides[3]);
+    args.Add(
+        {"ui_input_h_stride", "ui_input_w_stride", "ui_input_c_stride", "ui_input_element_stride"},
+        strides);
     args.Add("ui_input_offset", FirstElement(info, job, i));
   }
-  const RecordExtents strides = ByteStrides(output.pitch, info.outputs[0].type);
-  args.Add("ui_output_h_stride", strides[0]);
-  args.Add("ui_output_w_stride", strides[1]);
-  args.Add("ui_output_c_stride", strides[2]);
-  args.Add("ui_output_element_stride", strides[3]);
+  args.Add({"ui_output_h_stride", "ui_output_w_stride", "ui_output_c_stride",
+            "ui_output_element_stride"},
+           ByteStrides(output.pitch, info.outputs[0].type));
 
   args.Add("b_hwc_identical", AreIdentical(inputs, output, 1));
   args.Add("b_wc_identical", AreIdentical(inputs, output, 2));
