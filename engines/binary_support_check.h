@@ -2,7 +2,6 @@
 // operators share.
 #pragma once
 
-
 #include "framework/support_check.h"
 
 namespace brivon::zelk::ops {
@@ -32,12 +31,13 @@ class BinarySupportCheck : public SupportCheck {
   bool InputScales();
   // Whether all 8-bit operands are plain bytes, which kernels that compare them take as they are.
   bool IsWithoutQuantisation() const;
-  // Kernels know one scale and one zero point of an 8-bit operand. Where all these operands share
-  // them it may have more that differ: which of two stored values is the larger depends on neither.
+  // Kernels know one scale and one zero point of an 8-bit operand. Those that compare may have
+  // several that differ, as long as all operands have the same ones: which of two stored values is
+  // the larger depends on neither.
   bool SingleQuantisation();
-  // The same for operators that add: the sum depends on the zero point even so.
+  // The same for operators that add. The zero points may not differ: the sum depends on them.
   bool SingleQuantisationOfTerms();
-  // And for those that multiply: the product depends on the scale, too.
+  // And for operators that multiply. Neither may differ: the product depends on both.
   bool SingleQuantisationOfFactors();
 
  private:

@@ -51,10 +51,10 @@ struct OperandGeometry {
   explicit OperandGeometry(const TileExtents& tile);
   // An input stands still along a dimension in which it has one element and the other has more.
   FourValues BroadcastStrides(const OperandGeometry& other) const;
-  // Along a dimension in which an input stands still, its kernel never comes to where the tile
-  // begins. The memory has to begin there, at the element that this tells and leaves out of the
-  // origin. Where the whole input repeats and is stored with one element, it begins there anyway,
-  // though hosts may tell the output's position.
+  // A kernel takes no step along a dimension in which an input stands still, not even to where the
+  // tile begins. This takes that dimension out of the origin and tells the element with which the
+  // kernel's memory has to begin instead. An input that repeats there as a whole, stored as one
+  // element, has no other place: an offset that the host tells is then the output's.
   uint32_t LeaveOutRepeated(const FourValues& broadcast_strides,
                             const std::array<bool, 4>& repeats);
 };

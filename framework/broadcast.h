@@ -17,10 +17,10 @@ RecordExtents BroadcastShape(const std::vector<Tensor_V2_0>& inputs);
 // tells which one and where.
 bool IsBroadcastOrNot(const ZelkOpInfo_V2_0& info);
 
-// A rule for inputs that broadcast, of which a tile may hold more than the output tile is made of:
-// whether it holds all of that.
+// A rule for inputs that broadcast: whether their tiles hold all that the output tile is made of.
+// They may hold more.
 bool InputsHoldOutput(const Tile& tile);
-// The element of such an input tile with which the output tile starts.
+// The element of an input's tile with which the output tile starts.
 uint32_t FirstElement(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, size_t input);
 
 }  // namespace brivon::zelk::ops

@@ -1,5 +1,5 @@
-// Extents as kernels take them: four, innermost dimension first. The order of the records converts
-// to this one by the functions here alone.
+// Extents as kernels take them: four, innermost dimension first. They have a type of their own, so
+// that none is taken for those of the records.
 #pragma once
 
 #include <array>
@@ -23,4 +23,5 @@ KernelExtents Strides(const Shape_V2_0& pitch);
 // The same without the innermost dimension, whose neighbours touch, and with the outermost pitch
 // behind it: the order of some kernels' records.
 std::array<uint32_t, 4> OuterStrides(const Shape_V2_0& pitch);
+
 }  // namespace brivon::zelk::ops

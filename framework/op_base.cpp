@@ -134,7 +134,7 @@ MemoryObject ZelkOpBase::GetMemoryObject(const TileTensorInfo_V2_0& operand,
 uint64_t ZelkOpBase::RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,
                                    std::string name) {
   HostMemoryInterface* memory = MemoryInterface();
-  if (memory == nullptr) return ~uint64_t{0};
+  if (memory == nullptr) return kNoMemoryHandle;
   const auto layer = static_cast<int32_t>(mem_delegate->layer_id);
   std::pair<int32_t, int32_t> range(layer, layer);
   const std::vector<uint32_t>& layers = mem_delegate->layer_list;

@@ -104,6 +104,7 @@ bool Operator::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
 
 bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                           BatchEvents* events, const TileJob_V2_0& job) {
+  // The tile's own: a host may call the operator again while it maps memory.
   const CallLog call_log(log_name_, op_info.custom_opname, "GenKernels");
   log = call_log;
   log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});

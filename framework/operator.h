@@ -133,8 +133,7 @@ class Operator : public ZelkOpBase {
   // How many dimensions of a tile the operator reads, though its tensor may have fewer. A scalar
   // has one element along one.
   virtual size_t KnownRank() const { return 1; }
-  // Whether the operator reads the size of one of these, or of an output: a tile without it is
-  // refused.
+  // Whether the operator reads the size of input i, or of output i: a tile without it is refused.
   virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
   // Appends the work of a tile to the host's batch.
   virtual bool Generate(const Tile& tile) = 0;

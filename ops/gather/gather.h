@@ -37,8 +37,8 @@ class Gather : public Operator {
   // A row of single values has hand-written kernels of its own.
   static bool IsRow(const Tensor_V2_0& data) { return RankOf(data) == 1; }
 
-  size_t axis_ = 0;                         // 0 is for hand-written kernels, as long as they are
-  uint64_t memory_pool_ = kNoMemoryHandle;  // theirs
+  size_t axis_ = 0;                         // from the outermost, which is for hand-written kernels
+  uint64_t memory_pool_ = kNoMemoryHandle;  // of the hand-written kernels
 };
 
 }  // namespace brivon::zelk::ops
