@@ -56,14 +56,14 @@ class MappedMemory {
   MemoryObject object_;
 };
 
-// Where all of these operands lie, as the names of programs say it. None has "elsewhere".
+// Where all of these operands lie, as the names of programs say it. No program is for "elsewhere".
 template <class... Memories>
 const char* PlaceWord(const Memories&... operands) {
   if ((operands.InL1() && ...)) return "l1";
   return (operands.InDram() && ...) ? "dram" : "elsewhere";
 }
 
-// The same for operators that only tell L1 from anything else. None has "mixed".
+// The same for operators that only tell L1 from anything else. No program is for "mixed".
 template <class... Memories>
 const char* LevelWord(const Memories&... operands) {
   if ((operands.InL1() && ...)) return "l1";

@@ -110,32 +110,39 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   log(PositionText(), {{"", [&] { return TextOf(TileIndex(job), "/", TileCount(job), "]"); }}});
   if (!IsServed()) return false;
   const LaunchTarget target{clinfo, waitEvents, events};
-  const Tile given{job, target, call_log, *this};
-  const size_t inputs = InputCount(), outputs = op_info.outputs.size();
-  if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
-    return given.Refuse("the host gave no memory for ", missing_constant_);
-  }
-  if (job.inputs.size() < inputs || job.outputs.size() < outputs) {
-    return given.Refuse("the tile job has ", job.inputs.size(), " inputs and ", job.outputs.size(),
-                        " outputs, not ", inputs, " and ", outputs);
-  }
+  if (!HasOperands({job, target, call_log, *this})) return false;
   const std::optional<TileJob_V2_0> completed =
       CompleteTile(job, op_info, op_info.inputs.size() + constant_count_, KnownRank());
   const Tile tile{completed ? *completed : job, target, call_log, *this};
-  return HasSizes(tile, true, std::min(inputs, op_info.inputs.size())) &&
-         HasSizes(tile, false, outputs) && Generate(tile);
+  return HasSizes(tile) && Generate(tile);
 }
 
-bool Operator::HasSizes(const Tile& tile, bool of_inputs, size_t count) const {
-  const std::vector<TileTensorInfo_V2_0>& operands = of_inputs ? tile.job.inputs : tile.job.outputs;
-  for (size_t i = 0; i < count; ++i) {
-    const std::vector<uint32_t>& dims = operands[i].shape.dims;
-    const bool has_size =
-        !dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0;
-    if (has_size || !ReadsSize(of_inputs, i)) continue;
-    return tile.Refuse("operand ", i, " of the tile job has no size");
+bool Operator::HasOperands(const Tile& tile) const {
+  const size_t inputs = InputCount(), outputs = op_info.outputs.size();
+  if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
+    return tile.Refuse("the host gave no memory for ", missing_constant_);
   }
-  return true;
+  const TileJob_V2_0& job = tile.job;
+  return (job.inputs.size() >= inputs && job.outputs.size() >= outputs) ||
+         tile.Refuse("the tile job has ", job.inputs.size(), " inputs and ", job.outputs.size(),
+                     " outputs, not ", inputs, " and ", outputs);
+}
+
+bool Operator::HasSizes(const Tile& tile) const {
+  const auto have_sizes = [&](const std::vector<TileTensorInfo_V2_0>& operands, size_t count,
+                              bool are_inputs) {
+    for (size_t i = 0; i < count; ++i) {
+      const std::vector<uint32_t>& dims = operands[i].shape.dims;
+      const bool has_size =
+          !dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0;
+      if (has_size || !ReadsSize(are_inputs, i)) continue;
+      return tile.Refuse("operand ", i, " of the tile job has no size");
+    }
+    return true;
+  };
+  const size_t described = std::min(InputCount(), op_info.inputs.size());
+  return have_sizes(tile.job.inputs, described, true) &&
+         have_sizes(tile.job.outputs, op_info.outputs.size(), false);
 }
 
 std::vector<ShapeOffset> Operator::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {

@@ -130,11 +130,11 @@ class Operator : public ZelkOpBase {
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
   virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
+  // Whether the operator reads the size of input i, or of output i: a tile without it is refused.
+  virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
   // How many dimensions of a tile the operator reads, though its tensor may have fewer. A scalar
   // has one element along one.
   virtual size_t KnownRank() const { return 1; }
-  // Whether the operator reads the size of input i, or of output i: a tile without it is refused.
-  virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
   // Appends the work of a tile to the host's batch.
   virtual bool Generate(const Tile& tile) = 0;
 
@@ -165,7 +165,9 @@ class Operator : public ZelkOpBase {
   // Whether the support check admits the description; an ERROR line says why not.
   bool IsServed();
   void CheckAndPrepare();
-  bool HasSizes(const Tile& tile, bool of_inputs, size_t count) const;
+  // Whether the host gave all that the operator reads. An ERROR line says if not.
+  bool HasOperands(const Tile& tile) const;
+  bool HasSizes(const Tile& tile) const;
 
   const OperatorKind& kind_;
   const std::string log_name_;

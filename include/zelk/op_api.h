@@ -5,7 +5,7 @@
 //
 // - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
 //   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
-//   tells, once for each placement, which program is missing for which kinds of memory.
+//   names the missing program and the kinds of memory, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
 //   from a part of what they need. Take the output tiles that GetOutputShapeOffset names, but for
 //   BatchMatMul, where X's and Y's tiles have all of K and the output's has the rows of the one and
