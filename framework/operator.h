@@ -145,7 +145,8 @@ class Operator : public ZelkOpBase {
   // The DEBUG lines of the host's present call.
   CallLog log;
 
-  // Proposes these tiles, one for each input, and the axis to cut along, where there is one.
+  // Proposes these tiles, one for each input, and the axis to cut along, where there is one. Those
+  // of earlier calls stay in the list.
   void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, std::optional<int32_t> axis = {});
   // Device memory of the operator's own. False, after an ERROR line, for more than 31 bits can
   // count.
