@@ -7,8 +7,8 @@
 //   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
 //   names the missing program and the kinds of memory, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
-//   from a part of what they need. Call it once for an operator: further calls may list the basic
-//   tiles and the padding again.
+//   from a part of what they need. Ask each operator once: further calls may list the basic tiles
+//   and the padding again.
 // - Take the output tiles that GetOutputShapeOffset names, but for BatchMatMul, where X's and Y's
 //   tiles have all of K and the output's has the rows of the one and the columns of the other, each
 //   as transposed; for GatherElement, where it is that of the indices; and for TopK of Float16,
@@ -18,10 +18,12 @@
 //   begins with it, filled with TileInfo's constant; AveragePool2D goes by the operand's `padding`.
 // - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators whose inputs have
 //   the output's shape or broadcast to it.
+// - Every job tells which tile it is (vec_tile_id, vec_tile_cnt), and every operand its position in
+//   the whole tensor (src_offset): Reduce, ReduceMath, PRelu, Quantize, Dequantize and operators
+//   whose inputs broadcast compute by them.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
-// - Generate the tiles of InstanceNorm once each, in the order of their channels: it counts along
-// in
-//   gamma and beta.
+// - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
+//   gamma and beta by counting.
 // - Constants that an operator adds for itself follow the described inputs in every tile.
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
