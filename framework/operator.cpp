@@ -118,7 +118,7 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
 }
 
 bool Operator::HasOperands(const Tile& tile) const {
-  const size_t inputs = InputCount(), outputs = op_info.outputs.size();
+  const size_t inputs = TileInputCount(), outputs = op_info.outputs.size();
   if (missing_constant_ != nullptr && inputs > op_info.inputs.size()) {
     return tile.Refuse("the host gave no memory for ", missing_constant_);
   }
@@ -140,7 +140,7 @@ bool Operator::HasSizes(const Tile& tile) const {
     }
     return true;
   };
-  const size_t described = std::min(InputCount(), op_info.inputs.size());
+  const size_t described = std::min(TileInputCount(), op_info.inputs.size());
   return have_sizes(tile.job.inputs, described, true) &&
          have_sizes(tile.job.outputs, op_info.outputs.size(), false);
 }

@@ -129,7 +129,7 @@ class Operator : public ZelkOpBase {
   virtual const char* PositionText() const { return "<name>::<method>: ["; }
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.
-  virtual size_t InputCount() const { return op_info.inputs.size() + constant_count_; }
+  virtual size_t TileInputCount() const { return op_info.inputs.size() + constant_count_; }
   // Whether the operator reads the size of input i, or of output i: a tile without it is refused.
   virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
   // How many dimensions of a tile the operator reads, though its tensor may have fewer. A scalar

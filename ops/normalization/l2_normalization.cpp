@@ -104,7 +104,7 @@ class L2Normalization : public Operator {
   }
 
   // Kernels know the axis, whether the host lists it or not.
-  size_t InputCount() const override { return 1; }
+  size_t TileInputCount() const override { return 1; }
 
   bool Generate(const Tile& tile) override {
     const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];

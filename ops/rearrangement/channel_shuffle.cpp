@@ -128,7 +128,7 @@ class ChannelShuffle : public Operator {
   const char* PositionText() const override { return "<name>::<method>:["; }
 
   // The host lists the table behind the data, but not every kernel reads it.
-  size_t InputCount() const override { return axis_.has_table ? 2 : 1; }
+  size_t TileInputCount() const override { return axis_.has_table ? 2 : 1; }
 
   bool Generate(const Tile& tile) override {
     if (!InputsFillOutput(tile, false)) return false;

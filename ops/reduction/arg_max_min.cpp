@@ -92,7 +92,7 @@ class ArgExtremum : public Operator {
     return {tile};
   }
 
-  size_t InputCount() const override { return 1; }  // kernels are told the axis
+  size_t TileInputCount() const override { return 1; }  // kernels are told the axis
 
   // Kernels know the extents of the input alone. They read and write from the start of each memory,
   // and as many positions as follow from the extents.

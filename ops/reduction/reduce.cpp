@@ -189,7 +189,7 @@ class Reduce : public Operator {
         largest_result_ != 0 ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape));
   }
 
-  size_t InputCount() const override { return 1; }  // kernels know the axes
+  size_t TileInputCount() const override { return 1; }  // kernels know the axes
 
   bool Generate(const Tile& tile) override {
     tile.log("", {"Reduce::GenKernels!"});

@@ -185,7 +185,7 @@ class ReduceMath : public Operator {
     return Reserve(accumulator_, "accTemp", sums * sizeof(int32_t));
   }
 
-  size_t InputCount() const override { return 1; }  // kernels know the axes
+  size_t TileInputCount() const override { return 1; }  // kernels know the axes
 
   bool Generate(const Tile& tile) override {
     tile.log("", {"ReduceMath::GenKernels"});

@@ -125,7 +125,7 @@ class Concatenation : public PieceOperator {
   void Prepare() override { SetAxis(static_cast<size_t>(AxisOf(op_info))); }
 
   // A host may leave the others to another tile.
-  size_t InputCount() const override { return 1; }
+  size_t TileInputCount() const override { return 1; }
 
   bool Generate(const Tile& tile) override {
     const std::vector<TileTensorInfo_V2_0>& pieces = tile.job.inputs;

@@ -19,7 +19,7 @@ class SliceOperator : public Operator {
                               std::initializer_list<const char*> constants);
 
   void ProposeFusion() override {}
-  size_t InputCount() const override { return 3; }  // all that any of the programs take
+  size_t TileInputCount() const override { return 3; }  // all that any of the programs take
   bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
 
   // Has the program for the size of an element read the data and two constants.

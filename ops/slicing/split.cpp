@@ -98,7 +98,7 @@ class Split : public PieceOperator {
     fusion_info.type = kNoFusion;
     fusion_info.io_to_l1 = false;
   }
-  size_t InputCount() const override { return 1; }  // the axis is known
+  size_t TileInputCount() const override { return 1; }  // the axis is known
 
   bool Generate(const Tile& tile) override {
     return FitTogether(tile, tile.job.inputs[0], tile.job.outputs) && Cut(tile, "Split");
