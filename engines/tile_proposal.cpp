@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/description.h"
-
 namespace brivon::zelk::ops {
 
 void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& inputs,
@@ -16,7 +14,7 @@ void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& 
   const std::array<int32_t, 4> axes =
       proposal.data_format == kChannelsLast ? std::array{0, 2, 3, 1} : std::array{0, 1, 2, 3};
   for (size_t i = 0; i < inputs.size(); ++i) {
-    Shape_V2_0 basic = KnownShape(inputs[i]);
+    Shape_V2_0 basic = inputs[i].shape;
     const size_t rank = basic.dims.size();
     const size_t missing = 4 - rank;
     if (i == 0) {

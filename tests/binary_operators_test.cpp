@@ -385,5 +385,14 @@ TEST(BinaryOperatorsTest, TilingFollowsBroadcast) {
   }
 }
 
+// The sizes of a dynamic shape, of which there may be too many, stand elsewhere until it is known.
+TEST(BinaryOperatorsTest, TilesAreProposedForTheShapeThatWasChecked) {
+  ZelkOpInfo_V2_0 info = Binary(kEqual, Type::Int8, {4, 1}, {4, 1}, {4, 1});
+  info.inputs[0].original_shape.dims = Dims(5, kDynamicDimension);
+  Host host;
+  host.Create(info);
+  EXPECT_EQ(host.GetTileInfo().basic_tile_shape.at(0).dims, (Dims{1, 1}));
+}
+
 }  // namespace
 }  // namespace brivon::zelk::ops::test

@@ -223,6 +223,12 @@ TEST_F(SoftMaxTest, NoRowIsLongerThanItsTensorsOrThanTheMemoryForNumerators) {
   EXPECT_EQ(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
   ASSERT_TRUE(host.RequestInternalMemory({{{{12, 300}}}}));
   EXPECT_NE(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}), "refused");
+
+  // A size that is only known when the network runs has another in its place.
+  ZelkOpInfo_V2_0 dynamic = Describe(Float32, {12, 1});
+  dynamic.inputs[0].original_shape.dims = {12, kDynamicDimension};
+  const uint32_t op = host.Create(dynamic);
+  EXPECT_NE(host.Generate({{{kL1, {12, 300}}}, {{kL1, {12, 300}}}}, op), "refused");
 }
 
 TEST_F(SoftMaxTest, EachPlacementFindsItsOwnKernelAgain) {

@@ -26,8 +26,9 @@ std::optional<SoftmaxOperator::Rows> SoftmaxOperator::MapRows(const Tile& tile) 
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
   if (!HaveEqualSize(tile)) return std::nullopt;
   const std::span<const uint32_t> dims = input.shape.dims;
-  const uint32_t longest = op_info.inputs[0].shape.dims.back();
-  if (longest != kDynamicDimension && dims.back() > longest) {
+  const Tensor_V2_0& tensor = op_info.inputs[0];
+  const uint32_t longest = tensor.shape.dims.back();
+  if (longest != kDynamicDimension && !HasDynamicShape(tensor) && dims.back() > longest) {
     tile.Refuse("a row of ", dims.back(), " is longer than the tensor's of ", longest);
     return std::nullopt;
   }

@@ -69,6 +69,12 @@ bool DynamicUnaryOperator::HasDynamicOperands(SupportCheck& check) {
          check.InputType(0, kRowTypes) && check.OutputType(0, kRowTypes) && check.SameType(0, 0);
 }
 
+void DynamicUnaryOperator::ProposeTiles() {
+  Tensor_V2_0 input = op_info.inputs[0];
+  input.shape = KnownShape(input);
+  ops::ProposeTiles(table().tile, {input}, false, log, tile_info);
+}
+
 void DynamicUnaryOperator::RequireDense(const char* side,
                                         const TileTensorInfo_V2_0& operand) const {
   if (IsDense(operand)) return;

@@ -53,13 +53,13 @@ class UnaryOperator : public Operator {
   static constexpr bool kLogsActivationQuestion = true;
 
  protected:
+  virtual const UnaryTable& table() const = 0;
+
+  void ProposeTiles() override;
   bool Generate(const Tile& tile) override;
 
  private:
-  virtual const UnaryTable& table() const = 0;
-
   void ProposeFusion() override { fusion_info.type = kTileFusion; }
-  void ProposeTiles() override;
 };
 
 // ROUND and NnLog: hosts may plan them with dynamic shapes. A padded tile ends the process.
@@ -74,6 +74,7 @@ class DynamicUnaryOperator : public UnaryOperator {
   static bool HasDynamicOperands(SupportCheck& check);
 
  private:
+  void ProposeTiles() final;
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override;
   bool Generate(const Tile& tile) final;
