@@ -19,9 +19,12 @@ bool HasOneElement(const Tensor_V2_0& tensor) {
          std::all_of(dims.begin(), dims.end(), [](uint32_t d) { return d == 1; });
 }
 
-// As a host may write that it leaves a pitch out.
+// As a host may write that it leaves a pitch out, with ones in front for further dimensions.
 bool IsZero(const Shape_V2_0& pitch) {
-  return std::all_of(pitch.dims.begin(), pitch.dims.end(), [](uint32_t d) { return d == 0; });
+  const std::vector<uint32_t>& dims = pitch.dims;
+  const auto first = std::find_if(dims.begin(), dims.end(), [](uint32_t d) { return d != 1; });
+  return dims.empty() ||
+         (first != dims.end() && std::all_of(first, dims.end(), [](uint32_t d) { return d == 0; }));
 }
 
 bool IsComplete(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {

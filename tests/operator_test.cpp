@@ -70,15 +70,17 @@ TEST(OperatorTest, ProposesItsFusionAtEveryQuestion) {
 TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   TileJob_V2_0 job = Job();
-  job.inputs[0].pitch.dims = {0, 0, 0, 0};  // as good as none
   job.outputs[0].pitch.dims = {16};
   job.outputs[0].offset.offsets = {3};
-  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
   using Values = std::vector<uint32_t>;
-  EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{2, 8}));
-  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
-  EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{2, 16}));
-  EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{0, 3}));
+  for (const Values& no_pitch : {Values{}, {0, 0, 0, 0}, {1, 0, 0}}) {
+    job.inputs[0].pitch.dims = no_pitch;
+    ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+    EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{2, 8}));
+    EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
+    EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{2, 16}));
+    EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{0, 3}));
+  }
 }
 
 TEST(OperatorTest, NeitherOuterOnesNorFurtherOperandsAreInTheWay) {
