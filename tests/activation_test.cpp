@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-
 constexpr int kLogistic = 14;
 constexpr int kRelu = 19;
 constexpr int kReluN1To1 = 20;
@@ -35,7 +33,7 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
 
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {kRelu, {i8, i8}, {i8}, "Input number(2) is not supported!"},

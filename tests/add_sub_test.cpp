@@ -15,8 +15,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kAdd = 0, kSub = 41;
 
@@ -58,7 +56,7 @@ TEST(AddSubTest, SupportedDescriptions) {
 
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {kAdd, {a, a}, {a}, ""},

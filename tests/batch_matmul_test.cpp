@@ -14,7 +14,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 using testing::HasSubstr;
 
 constexpr char kPrefix[] = "[VLX NN] BatchMatMul::";
@@ -38,7 +37,7 @@ TEST(BatchMatMulTest, ReasonsForRefusal) {
   scale_0.quant_params.scale = {0};
   const std::string own = std::string(kPrefix) + "IsSupported: ";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
     bool adj_x = false, adj_y = false;
   } cases[] = {

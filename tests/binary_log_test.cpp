@@ -14,7 +14,6 @@ namespace {
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Type = TensorDataType;
 
 constexpr int kDiv = 42, kMaximum = 55, kLessEqual = 63;
 

@@ -11,8 +11,6 @@ namespace {
 
 using testing::EndsWith;
 using testing::StartsWith;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kAdd = 0, kSub = 41, kDiv = 42, kMaximum = 55, kMinimum = 57, kGreaterEqual = 62,
               kLessEqual = 63, kEqual = 71, kNotEqual = 72, kLogicalOr = 84, kLogicalAnd = 86;

@@ -8,9 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
-
 constexpr int kDiv = 42, kMaximum = 55, kMinimum = 57, kGreaterEqual = 62, kLessEqual = 63,
               kEqual = 71, kNotEqual = 72, kLogicalOr = 84, kLogicalAnd = 86;
 
@@ -26,7 +23,7 @@ Tensor_V2_0 WithScales(Tensor_V2_0 tensor, std::vector<float> scales) {
 
 struct Case {
   int opcode;
-  std::vector<Tensor_V2_0> inputs, outputs;
+  Tensors inputs, outputs;
   const char* reason;
 };
 

@@ -11,7 +11,6 @@ using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 constexpr auto kChannelShuffle = static_cast<int32_t>(OwnOperator::CHANNEL_SHUFFLE);
 
 Tensor_V2_0 Int8Tensor(Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 0); }

@@ -8,9 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 struct Comparison {
   int opcode;
   std::string kernel;

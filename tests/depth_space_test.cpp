@@ -10,7 +10,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 constexpr int kDepthToSpace = 5;
 constexpr int kSpaceToDepth = 26;
 
@@ -34,7 +33,7 @@ TEST(DepthSpaceTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 dynamic = Int8Tensor({1, kDynamicDimension, 4, 8});
   const char* const size = "[VLX NN] DepthToSpace::IsSupported: input/output size is illegal.";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     int32_t block_size;
     const char* reason;
   } cases[] = {

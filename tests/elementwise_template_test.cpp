@@ -16,9 +16,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 constexpr int kMul = 18;
 constexpr int kExp = 47;
 constexpr int kLess = 58;

@@ -197,7 +197,7 @@ TEST(OperatorExamplesTest, CountTheirOperands) {
   for (const OperatorExample& example : OperatorExamples()) {
     for (const bool is_input : {true, false}) {
       ZelkOpInfo_V2_0 info = example.info;
-      std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
+      Tensors& tensors = is_input ? info.inputs : info.outputs;
       tensors.push_back(tensors.back());
       if (Host::Refusal(info).empty()) careless += example.name + (is_input ? "+in " : "+out ");
     }

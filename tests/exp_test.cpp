@@ -5,8 +5,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-
 ZelkOpInfo_V2_0 Exp(const Tensor_V2_0& input, const Tensor_V2_0& output) {
   return Describe(47, {input}, {output});
 }

@@ -11,7 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 // A shape tensor for the output, a value of its type, the output.
 ZelkOpInfo_V2_0 DescribeFill(TensorDataType type, const Dims& output) {
@@ -27,7 +26,7 @@ TEST(FillTest, ReasonsForRefusal) {
   const Tensor_V2_0 shape = MakeTensor(Int32, {3}), value = MakeTensor(Float32, {1});
   const Tensor_V2_0 output = MakeTensor(Float32, {2, 3, 4});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {{shape, value}, {output}, ""},

@@ -13,7 +13,6 @@ using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kGather = 36;
 

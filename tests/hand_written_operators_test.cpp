@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-
 struct Case {
   const char* name;
   int opcode;
@@ -73,7 +71,7 @@ const Case kCases[] = {
 // Input 1 is a single value where the operator takes one.
 ZelkOpInfo_V2_0 Description(const Case& c, Dims shape) {
   const Tensor_V2_0 tensor = MakeTensor(c.type, std::move(shape), 0.5f, 0);
-  std::vector<Tensor_V2_0> inputs(c.inputs, tensor);
+  Tensors inputs(c.inputs, tensor);
   if (c.basic_tiles.back() == Dims{1}) inputs[1].shape.dims = {1};
   return Describe(c.opcode, inputs, {tensor});
 }

@@ -23,13 +23,15 @@ inline constexpr MemoryType kL1 = 1;
 inline constexpr MemoryType kL2 = 2;
 inline constexpr MemoryType kDram = 3;
 
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims);
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
-                       int32_t zero_point);
+using Type = TensorDataType;
+using Dims = std::vector<uint32_t>;
+using Tensors = std::vector<Tensor_V2_0>;
+
+Tensor_V2_0 MakeTensor(Type type, Dims dims);
+Tensor_V2_0 MakeTensor(Type type, Dims dims, float scale, int32_t zero_point);
 
 template <class T>
-Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
-                         const std::vector<T>& values) {
+Tensor_V2_0 MakeConstant(Type type, Dims dims, const std::vector<T>& values) {
   Tensor_V2_0 tensor = MakeTensor(type, std::move(dims));
   tensor.lifetime = kConstantLifetime;
   tensor.data = values.data();
@@ -38,17 +40,17 @@ Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
 }
 
 // The option object has to outlive the operator.
-ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
-                         std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option = nullptr);
-ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
-                               std::vector<Tensor_V2_0> outputs, const char* json = nullptr);
+ZelkOpInfo_V2_0 Describe(int32_t opcode, Tensors inputs, Tensors outputs,
+                         BuiltinOptionsBase* option = nullptr);
+ZelkOpInfo_V2_0 DescribeCustom(const char* name, Tensors inputs, Tensors outputs,
+                               const char* json = nullptr);
 
 struct Operand {
   MemoryType kind;
-  std::vector<uint32_t> shape;
-  std::vector<uint32_t> pitch = {};       // the shape unless given
-  std::vector<uint32_t> offset = {};      // the origin unless given
-  std::vector<uint32_t> src_offset = {};  // the same
+  Dims shape;
+  Dims pitch = {};       // the shape unless given
+  Dims offset = {};      // the origin unless given
+  Dims src_offset = {};  // the same
 };
 
 struct Tile {

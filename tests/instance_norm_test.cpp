@@ -12,7 +12,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kInstanceNorm = 20009;
 
@@ -36,7 +35,7 @@ TEST_F(InstanceNormTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 f32 = MakeTensor(Float32, {16}), i8 = MakeTensor(Int8, {16});
   const char* const kTypesDiffer = "Input data type is not equal to output data type";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{image, c, c}, {image}, ""},

@@ -13,7 +13,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kL2Normalization = 11;
 
@@ -44,7 +43,7 @@ TEST(L2NormalizationTest, ReasonsOfTheSupportCheck) {
   const char* const kScale = "Output scale is not equal to 1/128";
   const char* const kZeroPoint = " is not between -32767 and 32767";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {{input, axis}, {output}, ""},

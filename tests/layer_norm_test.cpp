@@ -11,7 +11,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kLayerNorm = 20010;
 
@@ -46,7 +45,7 @@ TEST_F(LayerNormTest, ReasonsOfTheSupportCheck) {
   const char* const kTypesDiffer = "Input data type is not equal to output data type";
   const char* const kNoAxis = "Input 1 is no constant axis";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{rows, last, c, c}, {rows}, ""},

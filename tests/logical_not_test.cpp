@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kLogicalNot = 87;
 
 Tensor_V2_0 Bool(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
@@ -17,7 +15,7 @@ Tensor_V2_0 Bool(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
 TEST(LogicalNotTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 a = Bool({1, 2, 3, 4});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{a}, {a}, ""},

@@ -11,7 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 constexpr char kShuffle[] = "VLXEXT_PIXEL_SHUFFLE";
 constexpr char kUnshuffle[] = "VLXEXT_PIXEL_UNSHUFFLE";
 

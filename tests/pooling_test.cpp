@@ -11,8 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::Each;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Pads = std::vector<std::pair<int32_t, int32_t>>;
 
 constexpr int kPools[] = {kAveragePool, kMaxPool};
@@ -40,7 +38,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   uneven.mStrideW = 1;
   const struct {
     int pool;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     Pool2DOptions options;
     const char* reason;
   } cases[] = {

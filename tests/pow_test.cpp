@@ -6,7 +6,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
 constexpr int kPow = 78;
 
 TEST(PowTest, ReasonsOfTheSupportCheck) {
@@ -17,7 +16,7 @@ TEST(PowTest, ReasonsOfTheSupportCheck) {
   };
   const Tensor_V2_0 one = shaped({1});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{f16, one, one}, {f16}, "Input number(3) is not supported!"},

@@ -6,8 +6,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kPRelu = 54;
 
 TEST(PReluTest, ReasonsOfTheSupportCheck) {
@@ -18,7 +16,7 @@ TEST(PReluTest, ReasonsOfTheSupportCheck) {
   several.quant_params.scale = {0.5f, 0.25f};
   const char* const broadcast = "[VLX NN] PRelu:: Not support 2/3/4D alpha with boradcast for now.";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{input}, {input}, "Input number(1) is not supported!"},

@@ -10,8 +10,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::HasSubstr;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Axes = std::vector<int32_t>;
 
 constexpr int kSum = 74, kMean = 40;

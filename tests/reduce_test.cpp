@@ -11,8 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::HasSubstr;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Axes = std::vector<int32_t>;
 
 constexpr int kMax = 82, kMin = 89, kAny = 91;

@@ -10,8 +10,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kReshape = 22;
 
 TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
@@ -22,7 +20,7 @@ TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
   const char* const other_quantisation =
       "Tensor A quant params is not equal to Tensor B quant params";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{f32({1, 4, 4, 2})}, {f32({1, 32})}, ""},

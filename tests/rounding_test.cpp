@@ -13,7 +13,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kFloor = 8, kLog = 73, kCeil = 104, kRound = 116;
 constexpr char kRowKernel[] = "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255";
@@ -32,7 +31,7 @@ TEST(RoundingTest, ReasonsOfTheSupportChecks) {
   const std::string zero = "Dim 1 of Input 0(0) is not between 1 and 131072";
   const std::string shapes = "Input shape0(2x3) is not equal to output shape0(3x2)";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string ceil, floor, log, round;
   } cases[] = {
       {{f16({4, 5})}, {f16({4, 5})}, "", "", "", ""},

@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Values = std::vector<int32_t>;
 constexpr int kSlice = 65;
 constexpr int kStridedSlice = 45;
@@ -67,7 +65,7 @@ TEST(SliceTest, ReasonsOfBothSupportChecks) {
   const Tensor_V2_0 data = Float({2, 5}), begin = Constant(zeros), size = Constant(ones);
   const auto typed = [](Type type, Dims dims) { return MakeTensor(type, std::move(dims)); };
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{data, begin, size}, {data}, ""},
@@ -111,7 +109,7 @@ TEST(SliceTest, ReasonsOfBothSupportChecks) {
 class SliceTileTest : public testing::Test {
  protected:
   ZelkOpInfo_V2_0 Description(int opcode, Type type, Dims shape, Dims sliced) const {
-    std::vector<Tensor_V2_0> inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
+    Tensors inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
     inputs[0] = MakeTensor(type, std::move(shape));
     return Describe(opcode, inputs, {MakeTensor(type, std::move(sliced))});
   }

@@ -11,7 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 Tensor_V2_0 Input(TensorDataType type, Dims dims) { return MakeTensor(type, dims, 0.25f, 3); }
 

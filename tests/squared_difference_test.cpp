@@ -6,8 +6,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kSquaredDifference = 99;
 
 TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
@@ -19,7 +17,7 @@ TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
   Tensor_V2_0 several = i8;
   several.quant_params.scale = {0.5f, 0.25f};
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{i8, i8, i8}, {i8}, "Input number(3) is not supported!"},
