@@ -27,8 +27,6 @@ struct Search {
   }
 };
 
-ShapeOffset At(const Dims& shape, const Dims& offset) { return {{{shape}}, {{offset}}}; }
-
 TEST(ArgMaxMinTest, ReasonsOfTheSupportCheck) {
   const auto rule = [](const char* reason) {
     return std::string("[VLX NN] ArgMax::IsSupported: ") + reason;

@@ -30,8 +30,6 @@ ZelkOpInfo_V2_0 Mul(const Dims& a, const Dims& b, const Dims& out) {
   return Describe(kMul, {Float(a), Float(b)}, {Float(out)});
 }
 
-ShapeOffset TileAt(Dims shape, Dims offset) { return {{{shape}}, {{offset}}}; }
-
 // "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp" of a launch
 std::string Kernel(const std::string& launch) {
   const size_t begin = launch.find(' ') + 1;
@@ -72,15 +70,11 @@ TEST(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
     std::vector<ShapeOffset> inputs;
     ShapeOffset output;
   } cases[] = {
-      {Mul({4, 8}, {4, 8}, {4, 8}),
-       {TileAt({2, 8}, {2, 0}), TileAt({1, 8}, {3, 0})},
-       TileAt({2, 8}, {2, 0})},
+      {Mul({4, 8}, {4, 8}, {4, 8}), {At({2, 8}, {2, 0}), At({1, 8}, {3, 0})}, At({2, 8}, {2, 0})},
       {Mul({1, 4, 4, 8}, {1, 1, 1, 8}, {1, 4, 4, 8}),
-       {TileAt({1, 2, 4, 8}, {0, 2, 0, 0}), TileAt({1, 1, 1, 8}, {0, 0, 0, 0})},
-       TileAt({1, 2, 4, 8}, {0, 2, 0, 0})},
-      {Mul({4, 8}, {4, 1}, {4, 8}),
-       {TileAt({2, 8}, {2, 0}), TileAt({1, 1}, {3, 0})},
-       TileAt({1, 8}, {3, 0})},
+       {At({1, 2, 4, 8}, {0, 2, 0, 0}), At({1, 1, 1, 8}, {0, 0, 0, 0})},
+       At({1, 2, 4, 8}, {0, 2, 0, 0})},
+      {Mul({4, 8}, {4, 1}, {4, 8}), {At({2, 8}, {2, 0}), At({1, 1}, {3, 0})}, At({1, 8}, {3, 0})},
   };
   for (const auto& c : cases) {
     const std::vector<ShapeOffset> outputs =

@@ -111,7 +111,7 @@ TEST_P(HandWrittenOperatorsTest, Planning) {
   EXPECT_EQ(host_.GetFusionInfo(host_.Create(Description(c, {9, 51}))).type, c.fuses_short_rows);
 
   const std::vector<ShapeOffset> offsets =
-      host_.GetOutputShapeOffset({{{{{1, 4, 4, 64}}}, {{{0, 0, 2, 0}}}}, {{{{1}}}, {{{0}}}}});
+      host_.GetOutputShapeOffset({At({1, 4, 4, 64}, {0, 0, 2, 0}), At({1}, {0})});
   ASSERT_EQ(offsets.size(), 1u);
   EXPECT_EQ(offsets[0].first.dims, (Dims{1, 4, 4, 64}));
   EXPECT_EQ(offsets[0].second.offsets, (Dims{0, 0, 2, 0}));

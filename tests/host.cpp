@@ -78,6 +78,12 @@ std::string Word(int32_t value) { return "u32 " + std::to_string(static_cast<uin
 
 std::string Word(float value) { return Word(std::bit_cast<int32_t>(value)); }
 
+std::string Words(const std::vector<int32_t>& values) {
+  std::string text;
+  for (int32_t value : values) text += (text.empty() ? "" : ", ") + Word(value);
+  return text;
+}
+
 Host::Host() : clinfo_(OpenDevice()) {}
 
 Host::~Host() {
