@@ -264,13 +264,18 @@ TEST(AddSubTest, OutputTiles) {
 }
 
 TEST(AddSubTest, FloatsNeedNoQuantisation) {
-  Host host;
-  const Tensor_V2_0 row = MakeTensor(Type::Float32, {8});
-  host.Create(Describe(kAdd, {row, row}, {row}));
+  const auto launch = [](const Tensor_V2_0& row) {
+    const ZelkOpInfo_V2_0 info = Describe(kAdd, {row, row}, {row});
+    EXPECT_EQ(Host::Refusal(info), "");
+    Host host;
+    host.Create(info);
+    return host.Generate(WholeTile(info));
+  };
   KeptLog log(3);
-  EXPECT_THAT(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
-              StartsWith("launch _nn_add_float_false"));
+  const std::string plain = launch(F32({8}));
+  EXPECT_THAT(plain, StartsWith("launch _nn_add_float_false"));
   EXPECT_EQ(log.Take(), "");
+  EXPECT_EQ(launch(MakeTensor(Type::Float32, {8}, 0, 0)), plain);  // whatever stands there
 }
 
 TEST(AddSubTest, AConstantWithoutASizeIsWhole) {

@@ -106,6 +106,8 @@ TEST(BatchMatMulTest, PiecesFitTheBudget) {
       {{1, 27, 8, 320, 16}, false, 1, {1, 27, 8, 320, 16}},
       {{1, 28, 8, 320, 16}, false, 2, {1, 14, 8, 320, 16}},
       {{5, 9, 64, 64, 64}, false, 2, {1, 9, 64, 64, 64}},
+      // Two buffers for a whole matrix would need exactly these bytes, too.
+      {{1, 2, 256, 192, 208}, false, 2, {1, 1, 144, 192, 288}},
       {{1, 1, 1024, 1024, 1024}, false, 2, {1, 1, 32, 1024, 64}},
       {{1, 1, 1024, 1024, 1024}, true, 2, {1, 1, 16, 1024, 32}},
       // Room for 8 rows, but a transposed X comes in blocks of 16.

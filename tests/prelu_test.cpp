@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
@@ -97,13 +98,22 @@ TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
   EXPECT_EQ(log.Take(), "");
 }
 
-TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShape) {
-  const ZelkOpInfo_V2_0 info = Describe(kPRelu, {I8({2, 3}), I8({3, 2})}, {I8({2, 3})});
-  Host host;
-  host.Create(info);
-  const std::string launch = host.Generate(WholeTile(info));
-  EXPECT_NE(launch.find("{3 2 1 1 3 2 1 1 2 3 1 1 1 2 6 6 1 3 6 6 1 3 6 6}, "), launch.npos)
-      << launch;
+TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShapeOrPitch) {
+  const struct {
+    Dims alpha, pitch;
+    const char* extents_and_strides;
+  } cases[] = {
+      {{3, 2}, {3, 2}, "{3 2 1 1 3 2 1 1 2 3 1 1 1 2 6 6 1 3 6 6 1 3 6 6}, "},
+      {{2, 3}, {4, 5}, "{3 2 1 1 3 2 1 1 3 2 1 1 1 5 20 20 1 3 6 6 1 3 6 6}, "},
+  };
+  for (const auto& c : cases) {
+    const ZelkOpInfo_V2_0 info = Describe(kPRelu, {I8({2, 3}), I8(c.alpha)}, {I8({2, 3})});
+    Tile tile = WholeTile(info);
+    tile.inputs[1].pitch = c.pitch;
+    Host host;
+    host.Create(info);
+    EXPECT_THAT(host.Generate(tile), testing::HasSubstr(c.extents_and_strides));
+  }
 }
 
 TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
@@ -87,6 +88,16 @@ TEST(SquaredDifferenceTest, EachTypeRunsInL1AndInEitherLargerMemory) {
                     c.quantisation + "\n");
     }
   }
+}
+
+// In single precision, and in this order: the last bits follow from both.
+TEST(SquaredDifferenceTest, TheLargerInputScaleDecidesTheMultipliers) {
+  const ZelkOpInfo_V2_0 info =
+      Describe(kSquaredDifference, {I8({8}, 0.1f), I8({8}, 0.3f)}, {I8({8}, 0.7f)});
+  Host host;
+  host.Create(info);
+  EXPECT_THAT(host.Generate(WholeTile(info)),
+              testing::HasSubstr(" 1431655680 1073741824 1104420224 2 0 14 7}"));
 }
 
 TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
