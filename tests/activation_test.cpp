@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-
 constexpr int kLogistic = 14;
 constexpr int kRelu = 19;
 constexpr int kReluN1To1 = 20;
@@ -23,9 +21,6 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {1, 8, 8, 16}, 0.5f, 3);
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {1, 8, 8, 16}, 0.5f, 3);
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {1, 8, 8, 16});
-  const auto shaped = [](std::vector<uint32_t> dims) {
-    return MakeTensor(Type::Int8, std::move(dims), 0.5f, 3);
-  };
   const auto output = [](Type type, float scale, int32_t zero_point) {
     return MakeTensor(type, {1, 8, 8, 16}, scale, zero_point);
   };
@@ -35,25 +30,22 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
 
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {kRelu, {i8, i8}, {i8}, "Input number(2) is not supported!"},
       {kRelu, {i8}, {}, "Output number(0) is not supported!"},
-      {kRelu, {shaped({})}, {shaped({})}, "Input shape dimension(0) is not supported!"},
-      {kRelu, {i8}, {shaped({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
+      {kRelu, {I8({})}, {I8({})}, "Input shape dimension(0) is not supported!"},
+      {kRelu, {i8}, {I8({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
       {kRelu6, {f32}, {f32}, "Input data type(Float32) is not supported!"},
       {kRelu, {i8}, {u8}, "Input data type is not equal to output data type"},
-      {kRelu, {shaped({4, 0})}, {i8}, "Output shape dimension(4) is not supported!"},
+      {kRelu, {I8({4, 0})}, {i8}, "Output shape dimension(4) is not supported!"},
+      {kRelu, {I8({4, 0})}, {I8({4, 1})}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
       {kRelu,
-       {shaped({4, 0})},
-       {shaped({4, 1})},
-       "Dim 1 of Input 0(0) is not between 1 and 131072"},
-      {kRelu,
-       {shaped({4, 1})},
-       {shaped({131073, 1})},
+       {I8({4, 1})},
+       {I8({131073, 1})},
        "Dim 0 of Output 0(131073) is not between 1 and 131072"},
-      {kRelu, {shaped({kDynamicDimension, 1})}, {shaped({131072, 1})}, ""},
+      {kRelu, {I8({kDynamicDimension, 1})}, {I8({131072, 1})}, ""},
       {kRelu, {i8}, {two_scales}, "Input 0 quant parms is not equal to output 0 quant parms"},
       {kRelu, {bare}, {bare}, "Input 0 has no scale"},
       {kLogistic, {i8}, {i8}, "outputScale is not equal to 1.f/256"},

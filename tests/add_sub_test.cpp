@@ -1,5 +1,5 @@
 // What Add and Sub have for themselves, and what all operators with two inputs on generated kernels
-// do alike; binary_operators_test.cpp compares these.
+// do alike; binary_kernels_test.cpp and binary_operators_test.cpp compare these.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 #include "framework/log.h"
 #include "platform/device_runtime.h"
-#include "tests/host.h"
+#include "tests/binary_description.h"
 #include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
@@ -15,21 +15,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
-
-constexpr int kAdd = 0, kSub = 41;
-
-Tensor_V2_0 Int8(Dims dims, float scale = 0.5f) {
-  return MakeTensor(Type::Int8, std::move(dims), scale, 0);
-}
-
-ZelkOpInfo_V2_0 Binary(int opcode, Type type, Dims input1, Dims input2, Dims output) {
-  return Describe(
-      opcode,
-      {MakeTensor(type, std::move(input1), 0.3f, 3), MakeTensor(type, std::move(input2), 0.5f, -2)},
-      {MakeTensor(type, std::move(output), 0.8f, 100)});
-}
 
 TEST(AddSubTest, SupportedDescriptions) {
   const std::string add_multiplier =
@@ -37,13 +22,13 @@ TEST(AddSubTest, SupportedDescriptions) {
   const std::string sub_multiplier =
       "[Halide][Sub] _real_output_multiplier must be > 0.0 and < 1.0";
   const auto of_type = [](Type type, Dims dims) { return MakeTensor(type, std::move(dims)); };
-  const Tensor_V2_0 a = Int8({8, 3}), b = Int8({8, 4});
-  const Tensor_V2_0 nan = Int8({8, 3}, std::numeric_limits<float>::quiet_NaN());
+  const Tensor_V2_0 a = I8({8, 3}), b = I8({8, 4});
+  const Tensor_V2_0 nan = I8({8, 3}, std::numeric_limits<float>::quiet_NaN());
   const Tensor_V2_0 bare = of_type(Type::UInt8, {8, 3});
   Tensor_V2_0 scale_only = a;
   scale_only.quant_params.zero_point.clear();
   const auto of_several = [](std::vector<float> scales, std::vector<int32_t> zero_points) {
-    Tensor_V2_0 tensor = Int8({8, 3});
+    Tensor_V2_0 tensor = I8({8, 3});
     tensor.quant_params.scale = std::move(scales);
     tensor.quant_params.zero_point = std::move(zero_points);
     return tensor;
@@ -58,7 +43,7 @@ TEST(AddSubTest, SupportedDescriptions) {
 
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {kAdd, {a, a}, {a}, ""},
@@ -68,21 +53,21 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kSub, {f32, f32}, {f32}, "Input data type(Float32) is not supported!"},
       {kAdd, {a, a, a}, {a}, "Input number(3) is not supported!"},
       {kSub, {a, a}, {}, "Output number(0) is not supported!"},
-      {kAdd, {a, Int8({1, 1, 1, 1, 2})}, {a}, "Input shape dimension(5) is not supported!"},
-      {kAdd, {a, a}, {Int8({})}, "Output shape dimension(0) is not supported!"},
+      {kAdd, {a, I8({1, 1, 1, 1, 2})}, {a}, "Input shape dimension(5) is not supported!"},
+      {kAdd, {a, a}, {I8({})}, "Output shape dimension(0) is not supported!"},
       {kAdd, {a, a}, {of_type(Type::Bool, {8, 3})}, "Output data type(bool) is not supported!"},
       {kSub, {a, a}, {u8}, "Input data type is not equal to output data type"},
       {kAdd, {a, f32}, {a}, "Input data type is not equal to output data type"},
-      {kAdd, {a, Int8({8, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
-      {kAdd, {a, a}, {Int8({8, 131073})}, "Dim 1 of Output 0(131073) is not between 1 and 131072"},
+      {kAdd, {a, I8({8, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {kAdd, {a, a}, {I8({8, 131073})}, "Dim 1 of Output 0(131073) is not between 1 and 131072"},
       {kAdd, {a, a}, {b}, "Input shape0(8x3) is not equal to output shape0(8x4)"},
       {kSub, {a, b}, {a}, "Input shape1(8x4) is not equal to output shape0(8x3)"},
-      {kAdd, {a, Int8({3})}, {Int8({7, 7, 7})}, ""},  // broadcasting inputs decide the shape
-      {kAdd, {a, a}, {Int8({8, 3}, 0x1p-20f)}, add_multiplier},
-      {kSub, {a, a}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
+      {kAdd, {a, I8({3})}, {I8({7, 7, 7})}, ""},  // broadcasting inputs decide the shape
+      {kAdd, {a, a}, {I8({8, 3}, 0x1p-20f)}, add_multiplier},
+      {kSub, {a, a}, {I8({8, 3}, 0.0f)}, sub_multiplier},
       {kAdd, {a, nan}, {a}, add_multiplier},
       {kSub, {nan, a}, {a}, sub_multiplier},
-      {kSub, {Int8({8, 3}, 0.0f), Int8({8, 3}, 0.0f)}, {Int8({8, 3}, 0.0f)}, sub_multiplier},
+      {kSub, {I8({8, 3}, 0.0f), I8({8, 3}, 0.0f)}, {I8({8, 3}, 0.0f)}, sub_multiplier},
       {kAdd, {u8, bare}, {u8}, "Input 1 has no scale"},
       {kSub, {a, a}, {scale_only}, ""},
       {kAdd, {a, scales}, {a}, several},
@@ -91,7 +76,7 @@ TEST(AddSubTest, SupportedDescriptions) {
       {kAdd, {scales, scales_only}, {scales}, ""},
       {kSub, {a, alike}, {a}, ""},
       {kSub, {zero_points, zero_points}, {zero_points}, several},
-      {kAdd, {a, Int8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
+      {kAdd, {a, I8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);
@@ -99,7 +84,7 @@ TEST(AddSubTest, SupportedDescriptions) {
 
   // Sub takes no input multiplier of 1 or more, and gives no reason.
   const ZelkOpInfo_V2_0 negative =
-      Describe(kSub, {Int8({8}, -1.0f), Int8({8}, -2.0f)}, {Int8({8}, -1.0f)});
+      Describe(kSub, {I8({8}, -1.0f), I8({8}, -2.0f)}, {I8({8}, -1.0f)});
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "none";
   EXPECT_FALSE(
@@ -242,37 +227,31 @@ DEBUG: [Halide] kernel_0: argument _t104 = 0
 
 TEST(AddSubTest, OutputTiles) {
   using Tiles = std::vector<ShapeOffset>;
-  const auto at = [](Dims shape, Dims offset) {
-    ShapeOffset tile;
-    tile.first.dims = std::move(shape);
-    tile.second.offsets = std::move(offset);
-    return tile;
-  };
   const struct {
     Dims input1, input2;
     Tiles tiles;
     ShapeOffset output;
   } cases[] = {
-      {{4, 8}, {4, 8}, {at({4, 8}, {0, 0}), at({4, 8}, {0, 0})}, at({4, 8}, {0, 0})},
-      {{4, 8}, {4, 8}, {}, at({4, 8}, {0, 0})},
-      {{4, 8}, {4, 8}, {at({2, 8}, {2, 0}), at({2, 8}, {2, 0})}, at({2, 8}, {2, 0})},
+      {{4, 8}, {4, 8}, {At({4, 8}, {0, 0}), At({4, 8}, {0, 0})}, At({4, 8}, {0, 0})},
+      {{4, 8}, {4, 8}, {}, At({4, 8}, {0, 0})},
+      {{4, 8}, {4, 8}, {At({2, 8}, {2, 0}), At({2, 8}, {2, 0})}, At({2, 8}, {2, 0})},
       {{1, 32, 16, 8},
        {1, 1, 1, 8},
-       {at({1, 16, 16, 8}, {0, 16, 0, 0}), at({1, 1, 1, 8}, {0, 0, 0, 0})},
-       at({1, 16, 16, 8}, {0, 16, 0, 0})},
-      {{32, 8}, {8}, {at({16, 8}, {16, 0}), at({8}, {0})}, at({16, 8}, {16, 0})},
-      {{8}, {1, 32, 8}, {at({8}, {0}), at({1, 16, 8}, {0, 16, 0})}, at({1, 16, 8}, {0, 16, 0})},
+       {At({1, 16, 16, 8}, {0, 16, 0, 0}), At({1, 1, 1, 8}, {0, 0, 0, 0})},
+       At({1, 16, 16, 8}, {0, 16, 0, 0})},
+      {{32, 8}, {8}, {At({16, 8}, {16, 0}), At({8}, {0})}, At({16, 8}, {16, 0})},
+      {{8}, {1, 32, 8}, {At({8}, {0}), At({1, 16, 8}, {0, 16, 0})}, At({1, 16, 8}, {0, 16, 0})},
       {{4, 16, 8},
        {4, 16, 1},
-       {at({1, 16, 8}, {3, 0, 0}), at({4, 16, 1}, {4, 16, 0})},
-       at({4, 16, 8}, {4, 16, 0})},
+       {At({1, 16, 8}, {3, 0, 0}), At({4, 16, 1}, {4, 16, 0})},
+       At({4, 16, 8}, {4, 16, 0})},
       // Two tiles of one shape, cut along a dimension in which input 0 has a single element.
-      {{1, 8}, {4, 8}, {at({1, 8}, {0, 0}), at({1, 8}, {3, 0})}, at({1, 8}, {3, 0})},
+      {{1, 8}, {4, 8}, {At({1, 8}, {0, 0}), At({1, 8}, {3, 0})}, At({1, 8}, {3, 0})},
       {{1, 6, 8},
        {5, 1, 8},
-       {at({1, 1, 8}, {0, 4, 0}), at({1, 1, 8}, {2, 0, 0})},
-       at({1, 1, 8}, {2, 4, 0})},
-      {{4, 8}, {4, 8}, {at({2, 8}, {2, 0})}, at({2, 8}, {2, 0})},  // a tile is missing
+       {At({1, 1, 8}, {0, 4, 0}), At({1, 1, 8}, {2, 0, 0})},
+       At({1, 1, 8}, {2, 4, 0})},
+      {{4, 8}, {4, 8}, {At({2, 8}, {2, 0})}, At({2, 8}, {2, 0})},  // a tile is missing
   };
   for (const auto& c : cases) {
     Host host;
@@ -285,13 +264,18 @@ TEST(AddSubTest, OutputTiles) {
 }
 
 TEST(AddSubTest, FloatsNeedNoQuantisation) {
-  Host host;
-  const Tensor_V2_0 row = MakeTensor(Type::Float32, {8});
-  host.Create(Describe(kAdd, {row, row}, {row}));
+  const auto launch = [](const Tensor_V2_0& row) {
+    const ZelkOpInfo_V2_0 info = Describe(kAdd, {row, row}, {row});
+    EXPECT_EQ(Host::Refusal(info), "");
+    Host host;
+    host.Create(info);
+    return host.Generate(WholeTile(info));
+  };
   KeptLog log(3);
-  EXPECT_THAT(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
-              StartsWith("launch _nn_add_float_false"));
+  const std::string plain = launch(F32({8}));
+  EXPECT_THAT(plain, StartsWith("launch _nn_add_float_false"));
   EXPECT_EQ(log.Take(), "");
+  EXPECT_EQ(launch(MakeTensor(Type::Float32, {8}, 0, 0)), plain);  // whatever stands there
 }
 
 TEST(AddSubTest, AConstantWithoutASizeIsWhole) {
@@ -375,7 +359,7 @@ TEST(AddSubTest, MissingOperandsAreReported) {
 
 TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
   Host host;
-  const Tensor_V2_0 row = Int8({8}), bare = MakeTensor(Type::Int8, {8});
+  const Tensor_V2_0 row = I8({8}), bare = MakeTensor(Type::Int8, {8});
   host.Create(Describe(kAdd, {row, bare}, {row}));
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),

@@ -11,7 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kArgMax = 56, kArgMin = 79;
 
@@ -27,8 +26,6 @@ struct Search {
                           {MakeTensor(Int32, output)});
   }
 };
-
-ShapeOffset At(const Dims& shape, const Dims& offset) { return {{{shape}}, {{offset}}}; }
 
 TEST(ArgMaxMinTest, ReasonsOfTheSupportCheck) {
   const auto rule = [](const char* reason) {

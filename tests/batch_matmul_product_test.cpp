@@ -17,7 +17,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using Bytes = std::vector<int8_t>;
-using Dims = std::vector<uint32_t>;
 
 constexpr float kScaleX = 0.5f, kScaleY = 0.25f;
 constexpr int kZeroX = 3, kZeroY = -5, kZeroOutput = 7;

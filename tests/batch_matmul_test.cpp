@@ -14,12 +14,9 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 using testing::HasSubstr;
 
 constexpr char kPrefix[] = "[VLX NN] BatchMatMul::";
-
-Tensor_V2_0 Int8Tensor(Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 3); }
 
 BatchMatMulOptions* Options(bool adj_x, bool adj_y) {
   static BatchMatMulOptions all[4];  // operators keep them
@@ -30,7 +27,7 @@ BatchMatMulOptions* Options(bool adj_x, bool adj_y) {
 }
 
 TEST(BatchMatMulTest, ReasonsForRefusal) {
-  const Tensor_V2_0 x = Int8Tensor({4, 5}), y = Int8Tensor({5, 6}), output = Int8Tensor({4, 6});
+  const Tensor_V2_0 x = I8({4, 5}), y = I8({5, 6}), output = I8({4, 6});
   Tensor_V2_0 without_scale = output, per_channel = y, flagged = y, scale_0 = output;
   without_scale.quant_params.scale.clear();
   per_channel.quant_params.scale = {0.5f, 0.5f};
@@ -38,38 +35,28 @@ TEST(BatchMatMulTest, ReasonsForRefusal) {
   scale_0.quant_params.scale = {0};
   const std::string own = std::string(kPrefix) + "IsSupported: ";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
     bool adj_x = false, adj_y = false;
   } cases[] = {
       {{x, y}, {output}, ""},
       {{x}, {output}, "Input number(1) is not supported!"},
       {{x, y}, {}, "Output number(0) is not supported!"},
-      {{Int8Tensor({4}), y}, {output}, "Input shape dimension(1) is not supported!"},
-      {{x, y}, {Int8Tensor({1, 1, 1, 4, 6})}, "Output shape dimension(5) is not supported!"},
+      {{I8({4}), y}, {output}, "Input shape dimension(1) is not supported!"},
+      {{x, y}, {I8({1, 1, 1, 4, 6})}, "Output shape dimension(5) is not supported!"},
       {{x, MakeTensor(UInt8, {5, 6})}, {output}, "Input data type(UInt8) is not supported!"},
       {{x, y}, {MakeTensor(Int32, {4, 6})}, "Output data type(Int32) is not supported!"},
-      {{x, Int8Tensor({5, 131073})},
-       {output},
-       "Dim 1 of Input 1(131073) is not between 1 and 131072"},
-      {{x, y}, {Int8Tensor({0, 6})}, "Dim 0 of Output 0(0) is not between 1 and 131072"},
-      {{x, Int8Tensor({1, 5, 6})}, {output}, "Input 0 rank is not equal to Input 1 rank"},
-      {{x, y}, {Int8Tensor({1, 4, 6})}, "Input 0 rank is not equal to Output rank"},
-      {{Int8Tensor({1, 2, 4, 5}), Int8Tensor({2, 1, 5, 6})},
-       {Int8Tensor({1, 2, 4, 6})},
-       own + "Invalid input batch."},
-      {{Int8Tensor({2, 4, 5}), Int8Tensor({2, 5, 6})},
-       {Int8Tensor({1, 4, 6})},
-       own + "Invalid output batch."},
+      {{x, I8({5, 131073})}, {output}, "Dim 1 of Input 1(131073) is not between 1 and 131072"},
+      {{x, y}, {I8({0, 6})}, "Dim 0 of Output 0(0) is not between 1 and 131072"},
+      {{x, I8({1, 5, 6})}, {output}, "Input 0 rank is not equal to Input 1 rank"},
+      {{x, y}, {I8({1, 4, 6})}, "Input 0 rank is not equal to Output rank"},
+      {{I8({1, 2, 4, 5}), I8({2, 1, 5, 6})}, {I8({1, 2, 4, 6})}, own + "Invalid input batch."},
+      {{I8({2, 4, 5}), I8({2, 5, 6})}, {I8({1, 4, 6})}, own + "Invalid output batch."},
       {{x, y}, {output}, own + "Invalid input shape.", true, false},
-      {{x, y}, {Int8Tensor({6, 4})}, own + "Invalid output shape."},
-      {{Int8Tensor({2, 3, 4, 5}), Int8Tensor({2, 3, 4, 6})},
-       {Int8Tensor({2, 3, 5, 6})},
-       "",
-       true,
-       false},
-      {{x, Int8Tensor({6, 5})}, {output}, "", false, true},
-      {{Int8Tensor({kDynamicDimension, 5}), y}, {Int8Tensor({kDynamicDimension, 6})}, ""},
+      {{x, y}, {I8({6, 4})}, own + "Invalid output shape."},
+      {{I8({2, 3, 4, 5}), I8({2, 3, 4, 6})}, {I8({2, 3, 5, 6})}, "", true, false},
+      {{x, I8({6, 5})}, {output}, "", false, true},
+      {{I8({kDynamicDimension, 5}), y}, {I8({kDynamicDimension, 6})}, ""},
       {{x, y}, {without_scale}, "Output 0 has no scale"},
       {{x, per_channel}, {output}, "Not support per channel quant"},
       {{x, flagged}, {output}, "Not support per channel quant"},
@@ -97,12 +84,10 @@ TEST(BatchMatMulTest, SelectTables) {
     EXPECT_EQ(bytes.size(), 64u);
     return std::vector<int>(bytes.begin() + 24, bytes.begin() + 32);
   };
-  host.Create(Describe(126, {Int8Tensor({4, 5}), Int8Tensor({5, 6})}, {Int8Tensor({4, 6})},
-                       Options(false, false)));
+  host.Create(Describe(126, {I8({4, 5}), I8({5, 6})}, {I8({4, 6})}, Options(false, false)));
   EXPECT_THAT(fourth_row("SelectTableX"), ElementsAre(3, 11, 19, 27, 35, 43, 51, 59));
   EXPECT_THAT(fourth_row("SelectTableY"), ElementsAre(6, 14, 22, 30, 7, 15, 23, 31));
-  host.Create(Describe(126, {Int8Tensor({4, 5}), Int8Tensor({6, 5})}, {Int8Tensor({4, 6})},
-                       Options(false, true)));
+  host.Create(Describe(126, {I8({4, 5}), I8({6, 5})}, {I8({4, 6})}, Options(false, true)));
   EXPECT_THAT(fourth_row("SelectTableX"), ElementsAre(3, 11, 19, 27, 35, 43, 51, 59));
   EXPECT_THAT(fourth_row("SelectTableY"), ElementsAre(48, 49, 50, 51, 56, 57, 58, 59));
 }
@@ -121,6 +106,8 @@ TEST(BatchMatMulTest, PiecesFitTheBudget) {
       {{1, 27, 8, 320, 16}, false, 1, {1, 27, 8, 320, 16}},
       {{1, 28, 8, 320, 16}, false, 2, {1, 14, 8, 320, 16}},
       {{5, 9, 64, 64, 64}, false, 2, {1, 9, 64, 64, 64}},
+      // Two buffers for a whole matrix would need exactly these bytes, too.
+      {{1, 2, 256, 192, 208}, false, 2, {1, 1, 144, 192, 288}},
       {{1, 1, 1024, 1024, 1024}, false, 2, {1, 1, 32, 1024, 64}},
       {{1, 1, 1024, 1024, 1024}, true, 2, {1, 1, 16, 1024, 32}},
       // Room for 8 rows, but a transposed X comes in blocks of 16.
@@ -484,8 +471,8 @@ TEST(BatchMatMulTest, TilesThatCantBeMultipliedAreRefused) {
 
 TEST(BatchMatMulTest, TheLengthOfSumsMayBeOpen) {
   Host host;
-  const Tensor_V2_0 x = Int8Tensor({8, kDynamicDimension}), y = Int8Tensor({kDynamicDimension, 8});
-  host.Create(Describe(126, {x, y}, {Int8Tensor({8, 8})}, Options(false, false)));
+  const Tensor_V2_0 x = I8({8, kDynamicDimension}), y = I8({kDynamicDimension, 8});
+  host.Create(Describe(126, {x, y}, {I8({8, 8})}, Options(false, false)));
   ASSERT_TRUE(host.RequestInternalMemory({{{{8, 40}}}, {{{40, 8}}}}));
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {8, 40}}, {kL1, {40, 8}}, {kL1, {64}}, {kL1, {64}}},
                              .outputs = {{kL1, {8, 8}}}}),

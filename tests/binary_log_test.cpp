@@ -5,7 +5,7 @@
 
 #include <cstddef>
 
-#include "tests/host.h"
+#include "tests/binary_description.h"
 #include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
@@ -14,9 +14,6 @@ namespace {
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Type = TensorDataType;
-
-constexpr int kDiv = 42, kMaximum = 55, kLessEqual = 63;
 
 // A description may say that it is a custom operator's, and then has options.
 TEST(BinaryLogTest, ComparisonsShowTheirStrideOptions) {

@@ -3,22 +3,11 @@
 
 #include <limits>
 
-#include "tests/host.h"
+#include "tests/binary_description.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
-
-constexpr int kDiv = 42, kMaximum = 55, kMinimum = 57, kGreaterEqual = 62, kLessEqual = 63,
-              kEqual = 71, kNotEqual = 72, kLogicalOr = 84, kLogicalAnd = 86;
-
-Tensor_V2_0 Int8(Dims dims, float scale = 0.5f) {
-  return MakeTensor(Type::Int8, std::move(dims), scale, 0);
-}
-Tensor_V2_0 Half(Dims dims) { return MakeTensor(Type::Float16, std::move(dims)); }
-Tensor_V2_0 Bool(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
 Tensor_V2_0 WithScales(Tensor_V2_0 tensor, std::vector<float> scales) {
   tensor.quant_params.scale = std::move(scales);
   return tensor;
@@ -26,7 +15,7 @@ Tensor_V2_0 WithScales(Tensor_V2_0 tensor, std::vector<float> scales) {
 
 struct Case {
   int opcode;
-  std::vector<Tensor_V2_0> inputs, outputs;
+  Tensors inputs, outputs;
   const char* reason;
 };
 
@@ -43,8 +32,8 @@ constexpr char kSeveral[] = "Not support per channel quant";
 
 TEST(BinarySupportTest, MaximumAndMinimum) {
   constexpr char kMultiplier[] = "_real_output_multiplier  must be > 0.0 and < 1.0";
-  const Tensor_V2_0 a = Int8({2, 3}), u8 = MakeTensor(Type::UInt8, {2, 3}, 0.5f, 0);
-  const Tensor_V2_0 one = Int8({2, 3}, 1), zero = Int8({2, 3}, 0);
+  const Tensor_V2_0 a = I8({2, 3}), u8 = MakeTensor(Type::UInt8, {2, 3}, 0.5f, 0);
+  const Tensor_V2_0 one = I8({2, 3}, 1), zero = I8({2, 3}, 0);
   const Tensor_V2_0 bare = MakeTensor(Type::Int8, {3});
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
   const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
@@ -52,14 +41,14 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
       {kMaximum, {a, a}, {a}, ""},
       {kMinimum, {u8, u8}, {u8}, ""},
       {kMaximum, {a, a, a}, {a, a}, "Input number(3) is not supported!"},
-      {kMaximum, {Half({3}), a}, {a}, "Input data type(Float16) is not supported!"},
+      {kMaximum, {F16({3}), a}, {a}, "Input data type(Float16) is not supported!"},
       {kMinimum, {a, u8}, {a}, "Input data type is not equal to output data type"},
-      {kMinimum, {a, Int8({2, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
-      {kMaximum, {one, one}, {Int8({2, 3}, 0x1p-18f)}, ""},
-      {kMaximum, {one, one}, {Int8({2, 3}, 0x1p-19f)}, kMultiplier},
+      {kMinimum, {a, I8({2, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {kMaximum, {one, one}, {I8({2, 3}, 0x1p-18f)}, ""},
+      {kMaximum, {one, one}, {I8({2, 3}, 0x1p-19f)}, kMultiplier},
       {kMinimum, {zero, zero}, {a}, kMultiplier},
       {kMinimum, {a, bare}, {a}, "Input 1 has no scale"},
-      {kMaximum, {a, Int8({3})}, {MakeTensor(Type::Int8, {2, 3})}, "Output 0 has no scale"},
+      {kMaximum, {a, I8({3})}, {MakeTensor(Type::Int8, {2, 3})}, "Output 0 has no scale"},
       {kMinimum,
        {a, a},
        {MakeTensor(Type::Int8, {2, 3}, 0.5f, 300)},
@@ -69,61 +58,61 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
       {kMaximum, {a, alike}, {a}, ""},
       {kMinimum, {several, several}, {several}, ""},
       // Inputs of one shape may differ in rank.
-      {kMaximum, {Int8({3}), Int8({1, 3})}, {Int8({1, 3})}, ""},
-      {kMinimum, {Int8({2, 1}), Int8({3})}, {a}, ""},
-      {kMaximum, {a, Int8({4, 5})}, {Int8({6, 7})}, kInputs},
-      {kMinimum, {a, a}, {Int8({2, 1})}, kOutput},
-      {kMinimum, {Int8({1}), Int8({1})}, {Int8({3})}, kOutput},
+      {kMaximum, {I8({3}), I8({1, 3})}, {I8({1, 3})}, ""},
+      {kMinimum, {I8({2, 1}), I8({3})}, {a}, ""},
+      {kMaximum, {a, I8({4, 5})}, {I8({6, 7})}, kInputs},
+      {kMinimum, {a, a}, {I8({2, 1})}, kOutput},
+      {kMinimum, {I8({1}), I8({1})}, {I8({3})}, kOutput},
   });
 
   // An input multiplier of 1 or more is refused without a reason.
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "none";
   EXPECT_FALSE(OpApiV2_isSupportedOpFn(
-      serializer.SerializeZelkOpInfo(Describe(kMinimum, {Int8({8}, -1), Int8({8}, -2)}, {a})),
-      reason, sizeof reason));
+      serializer.SerializeZelkOpInfo(Describe(kMinimum, {I8({8}, -1), I8({8}, -2)}, {a})), reason,
+      sizeof reason));
   EXPECT_STREQ(reason, "");
 }
 
 TEST(BinarySupportTest, Div) {
-  const Tensor_V2_0 a = Half({2, 3});
+  const Tensor_V2_0 a = F16({2, 3});
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {2, 3, 1, 1, 1});
   Check({
       {kDiv, {a, a}, {a}, ""},
       {kDiv, {f32, a}, {a}, "Input shape dimension(5) is not supported!"},
-      {kDiv, {a, a}, {Int8({2, 3})}, "Output data type(Int8) is not supported!"},
-      {kDiv, {a, Half({4, 3})}, {a}, "Input shape1(4x3) is not equal to output shape0(2x3)"},
+      {kDiv, {a, a}, {I8({2, 3})}, "Output data type(Int8) is not supported!"},
+      {kDiv, {a, F16({4, 3})}, {a}, "Input shape1(4x3) is not equal to output shape0(2x3)"},
       {kDiv,
-       {Half({3}), Half({1, 3})},
-       {Half({1, 3})},
+       {F16({3}), F16({1, 3})},
+       {F16({1, 3})},
        "Input shape0(3) is not equal to output shape0(1x3)"},
-      {kDiv, {a, Half({1, 3})}, {a}, ""},
-      {kDiv, {a, Half({1, 3})}, {Half({5, 5, 5})}, kOutput},
-      {kDiv, {a, Half({1, 4})}, {a}, kInputs},
+      {kDiv, {a, F16({1, 3})}, {a}, ""},
+      {kDiv, {a, F16({1, 3})}, {F16({5, 5, 5})}, kOutput},
+      {kDiv, {a, F16({1, 4})}, {a}, kInputs},
   });
 }
 
 TEST(BinarySupportTest, LogicalOperators) {
-  const Tensor_V2_0 a = Bool({4, 3});
+  const Tensor_V2_0 a = Bools({4, 3});
   for (const int opcode : {kLogicalAnd, kLogicalOr}) {
     Check({
         {opcode, {a, a}, {a}, ""},
         {opcode, {a, a}, {a, a}, "Output number(2) is not supported!"},
-        {opcode, {Bool({2, 1, 1, 1, 1}), a}, {a}, "Input 0 can't be computed using this Op"},
-        {opcode, {Bool({1, 1, 2, 3, 4}), a}, {a}, "Input shape dimension(5) is not supported!"},
-        {opcode, {a, Int8({4, 3})}, {a}, "Input data type(Int8) is not supported!"},
-        {opcode, {Bool({2, 3}), a}, {a}, "Input shape0(2x3) is not equal to output shape0(4x3)"},
-        {opcode, {Bool({1, 3}), Bool({4, 1})}, {a}, ""},
-        {opcode, {Bool({1, 3}), Bool({4, 1})}, {Bool({5, 5})}, kOutput},
+        {opcode, {Bools({2, 1, 1, 1, 1}), a}, {a}, "Input 0 can't be computed using this Op"},
+        {opcode, {Bools({1, 1, 2, 3, 4}), a}, {a}, "Input shape dimension(5) is not supported!"},
+        {opcode, {a, I8({4, 3})}, {a}, "Input data type(Int8) is not supported!"},
+        {opcode, {Bools({2, 3}), a}, {a}, "Input shape0(2x3) is not equal to output shape0(4x3)"},
+        {opcode, {Bools({1, 3}), Bools({4, 1})}, {a}, ""},
+        {opcode, {Bools({1, 3}), Bools({4, 1})}, {Bools({5, 5})}, kOutput},
     });
   }
 }
 
 TEST(BinarySupportTest, Comparisons) {
   constexpr uint32_t kAny = kDynamicDimension;
-  const Tensor_V2_0 a = Int8({2, 3}), result = Bool({2, 3});
+  const Tensor_V2_0 a = I8({2, 3}), result = Bools({2, 3});
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {2, 3}, 0.5f, 0);
-  const Tensor_V2_0 i32 = MakeTensor(Type::Int32, {2, 3}), zero = Int8({2, 3}, 0);
+  const Tensor_V2_0 i32 = MakeTensor(Type::Int32, {2, 3}), zero = I8({2, 3}, 0);
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
   const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
   for (const int opcode : {kEqual, kNotEqual, kGreaterEqual, kLessEqual}) {
@@ -131,7 +120,7 @@ TEST(BinarySupportTest, Comparisons) {
         {opcode, {a, a}, {result}, ""},
         {opcode, {i32, i32}, {result}, ""},
         {opcode, {result, result}, {result}, ""},
-        {opcode, {a, Half({2, 3})}, {result}, "Input data type(Float16) is not supported!"},
+        {opcode, {a, F16({2, 3})}, {result}, "Input data type(Float16) is not supported!"},
         {opcode, {a, a}, {a}, "Output data type(Int8) is not supported!"},
         {opcode,
          {a, u8},
@@ -139,12 +128,12 @@ TEST(BinarySupportTest, Comparisons) {
          opcode == kNotEqual ? "Only support casting to the same type"
                              : "Only support using the same type inputs"},
         {opcode,
-         {Int8({2, 131073}), Int8({2, 1})},
+         {I8({2, 131073}), I8({2, 1})},
          {result},
          "Dim 1 of Input 0(131073) is not between 1 and 131072"},
         {opcode,
-         {Int8({1, 2, 3}), a},
-         {Bool({1, 2, 3})},
+         {I8({1, 2, 3}), a},
+         {Bools({1, 2, 3})},
          "Input shape1(2x3) is not equal to output shape0(1x2x3)"},
         {opcode, {a, MakeTensor(Type::Int8, {3})}, {result}, "Input 1 has no scale"},
         {opcode, {zero, zero}, {result}, "Input scales can't be brought together"},
@@ -153,16 +142,16 @@ TEST(BinarySupportTest, Comparisons) {
          {result},
          "Input 1 zero point(-2147483648) is not between -2147483647 and 2147483647"},
         {opcode, {zero, a}, {result}, ""},
-        {opcode, {a, Int8({2, 3}, -1)}, {result}, "Input 1 scale(-1) is negative"},
+        {opcode, {a, I8({2, 3}, -1)}, {result}, "Input 1 scale(-1) is negative"},
         {opcode, {plain, plain}, {result}, ""},
         {opcode, {several, a}, {result}, kSeveral},
         {opcode, {alike, a}, {result}, ""},
         {opcode, {several, several}, {result}, ""},
-        {opcode, {a, Int8({1, 3})}, {Bool({7, 7})}, kOutput},
-        {opcode, {a, Int8({1, 4})}, {result}, kInputs},
-        {opcode, {Int8({4, kAny}), Int8({4, kAny})}, {Bool({4, kAny})}, ""},
-        {opcode, {Int8({kAny, 3}), Int8({1, 3})}, {result}, ""},
-        {opcode, {Int8({kAny, 1}), a}, {Bool({5, 3})}, kOutput},
+        {opcode, {a, I8({1, 3})}, {Bools({7, 7})}, kOutput},
+        {opcode, {a, I8({1, 4})}, {result}, kInputs},
+        {opcode, {I8({4, kAny}), I8({4, kAny})}, {Bools({4, kAny})}, ""},
+        {opcode, {I8({kAny, 3}), I8({1, 3})}, {result}, ""},
+        {opcode, {I8({kAny, 1}), a}, {Bools({5, 3})}, kOutput},
     });
   }
 }

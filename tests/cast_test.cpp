@@ -7,8 +7,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
 using testing::StartsWith;
 
 ZelkOpInfo_V2_0 Cast(Type from, Type to, const Dims& input, const Dims& output) {

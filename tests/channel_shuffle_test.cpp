@@ -11,10 +11,7 @@ using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 constexpr auto kChannelShuffle = static_cast<int32_t>(OwnOperator::CHANNEL_SHUFFLE);
-
-Tensor_V2_0 Int8Tensor(Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 0); }
 
 ChannelShuffleOptions Groups(uint32_t count, int32_t axis) {
   ChannelShuffleOptions options;
@@ -24,7 +21,7 @@ ChannelShuffleOptions Groups(uint32_t count, int32_t axis) {
 }
 
 TEST(ChannelShuffleTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 tensor = Int8Tensor({1, 4, 4, 10});
+  const Tensor_V2_0 tensor = I8({1, 4, 4, 10});
   Tensor_V2_0 two_scales = tensor;
   two_scales.quant_params.scale.push_back(0.5f);
   const struct {
@@ -35,14 +32,14 @@ TEST(ChannelShuffleTest, ReasonsOfTheSupportCheck) {
       {tensor, tensor, Groups(2, 3), ""},
       {tensor, tensor, Groups(10, -1), ""},
       {tensor, tensor, Groups(4, -2), ""},
-      {Int8Tensor({2, 3}), Int8Tensor({3, 2}), Groups(3, 1), ""},
+      {I8({2, 3}), I8({3, 2}), Groups(3, 1), ""},
       {MakeTensor(UInt8, {4}), MakeTensor(UInt8, {4}), Groups(2, 0), ""},
-      {Int8Tensor({1, 1, 1, 1, 8}), tensor, {}, "Input shape dimension(5) is not supported!"},
+      {I8({1, 1, 1, 1, 8}), tensor, {}, "Input shape dimension(5) is not supported!"},
       {MakeTensor(Int16, {8}), tensor, {}, "Input data type(Int16) is not supported!"},
       {tensor, MakeTensor(UInt8, {8}), {}, "Input data type is not equal to output data type"},
       {tensor, two_scales, {}, "Input 0 quant parms is not equal to output 0 quant parms"},
-      {Int8Tensor({4, 131073}), tensor, {}, "Dim 1 of Input 0(131073) is not between 1 and 131072"},
-      {Int8Tensor({2, 3}), Int8Tensor({2, 4}), {}, "Input size is not equal to Output size"},
+      {I8({4, 131073}), tensor, {}, "Dim 1 of Input 0(131073) is not between 1 and 131072"},
+      {I8({2, 3}), I8({2, 4}), {}, "Input size is not equal to Output size"},
       {tensor, tensor, Groups(2, -5), "Input axis(-5) is not between -4 and 3"},
       {tensor, tensor, Groups(2, 4), "Input axis(4) is not between -4 and 3"},
       {tensor, tensor, Groups(0, 3), "Group number(0) is not between 1 and 10"},
@@ -57,7 +54,7 @@ TEST(ChannelShuffleTest, ReasonsOfTheSupportCheck) {
 }
 
 TEST(ChannelShuffleTest, NeedsBothOptions) {
-  const Tensor_V2_0 tensor = Int8Tensor({4, 8});
+  const Tensor_V2_0 tensor = I8({4, 8});
   const auto refusal = [&](const char* json) {
     return Host::Refusal(DescribeCustom("CHANNEL_SHUFFLE", {tensor}, {tensor}, json));
   };
@@ -83,8 +80,7 @@ TEST(ChannelShuffleTest, TheTableInterleavesTheGroups) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(c.groups, -1);
     Host host;
-    host.Create(
-        Describe(kChannelShuffle, {Int8Tensor({4, c.size})}, {Int8Tensor({4, c.size})}, &options));
+    host.Create(Describe(kChannelShuffle, {I8({4, c.size})}, {I8({4, c.size})}, &options));
     EXPECT_EQ(host.constant_requests, "shuffleTable 128\n");
     std::vector<unsigned char> table = host.constants["shuffleTable"];
     table.resize(c.start.size());
@@ -107,8 +103,7 @@ TEST(ChannelShuffleTest, TilesKeepTheAxisWhole) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(2, c.axis);
     Host host;
-    host.Create(
-        Describe(kChannelShuffle, {Int8Tensor(c.tensor)}, {Int8Tensor(c.tensor)}, &options));
+    host.Create(Describe(kChannelShuffle, {I8(c.tensor)}, {I8(c.tensor)}, &options));
     EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
     const TileInfo_V2_0 info = host.GetTileInfo();
     EXPECT_EQ(info.type, c.tiles.empty() ? kPlainTiles : kBasicTiles);
@@ -194,7 +189,7 @@ TEST(ChannelShuffleTest, EachTileHasItsKernelInEachMemory) {
   for (const ShuffleCase& c : cases) {
     ChannelShuffleOptions options = Groups(2, c.axis);
     Host host;
-    host.Create(Describe(kChannelShuffle, {Int8Tensor(c.shape)}, {Int8Tensor(c.shape)}, &options));
+    host.Create(Describe(kChannelShuffle, {I8(c.shape)}, {I8(c.shape)}, &options));
     const bool has_table = c.variant.starts_with("_even");
     for (const auto& [kind, word, buffer] :
          {std::tuple{kL1, std::string("l1"), std::string(".fast+0, ")}, {kL2, "dram", "+0, "}}) {
@@ -214,7 +209,7 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
   const Dims shape = {2, 2, 4, 64};
   ChannelShuffleOptions options = Groups(2, 2);
   Host host;
-  host.Create(Describe(kChannelShuffle, {Int8Tensor(shape)}, {Int8Tensor(shape)}, &options));
+  host.Create(Describe(kChannelShuffle, {I8(shape)}, {I8(shape)}, &options));
   const auto generate = [&](const Operand& input, const Operand& output) {
     return host.Generate(Tile{{input, {kL1, {128}}}, {output}});
   };
@@ -228,7 +223,7 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
 TEST(ChannelShuffleTest, AnOutputOfAnotherShapeTakesTheSameOrder) {
   ChannelShuffleOptions options = Groups(3, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {Int8Tensor({2, 3})}, {Int8Tensor({3, 2})}, &options));
+  host.Create(Describe(kChannelShuffle, {I8({2, 3})}, {I8({3, 2})}, &options));
   EXPECT_THAT(host.Generate(Tile{{{kL1, {2, 3}}, {kL1, {128}}}, {{kL1, {3, 2}}}}),
               HasSubstr("u32 3, u32 6, u32 6, u32 3, u32 6, u32 6, u32 0, u32 0,"));
   EXPECT_EQ(host.Generate(Tile{{{kL1, {2, 3}}, {kL1, {128}}}, {{kL1, {3, 2}, {3, 4}}}}), "refused");
@@ -237,7 +232,7 @@ TEST(ChannelShuffleTest, AnOutputOfAnotherShapeTakesTheSameOrder) {
 TEST(ChannelShuffleTest, MixedMemoriesRunTheEmptyKernel) {
   ChannelShuffleOptions options = Groups(2, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {Int8Tensor({4, 8})}, {Int8Tensor({4, 8})}, &options));
+  host.Create(Describe(kChannelShuffle, {I8({4, 8})}, {I8({4, 8})}, &options));
   const std::tuple<MemoryType, MemoryType, MemoryType> placements[] = {
       {kL1, kDram, kL1}, {kDram, kL1, kDram}, {kL1, kL1, kDram}};
   KeptLog log(4);
@@ -261,8 +256,7 @@ TEST(ChannelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(2, static_cast<int32_t>(c.tensor.size()) - 1);
     Host host;
-    host.Create(
-        Describe(kChannelShuffle, {Int8Tensor(c.tensor)}, {Int8Tensor(c.tensor)}, &options));
+    host.Create(Describe(kChannelShuffle, {I8(c.tensor)}, {I8(c.tensor)}, &options));
     EXPECT_EQ(host.Generate(Tile{{{kL1, c.tile, c.pitch}, {kL1, {128}}}, {{kL1, c.tile}}}),
               "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
@@ -272,7 +266,7 @@ TEST(ChannelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
 TEST(ChannelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   ChannelShuffleOptions options = Groups(2, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {Int8Tensor({8, 100})}, {Int8Tensor({8, 100})}, &options));
+  host.Create(Describe(kChannelShuffle, {I8({8, 100})}, {I8({8, 100})}, &options));
   KeptLog log(1);
   host.Generate(Tile{{{kL1, {8, 100}}, {kL1, {128}}}, {{kL1, {8, 100}}}});
   const std::string lines = log.Take();

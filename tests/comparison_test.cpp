@@ -8,9 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 struct Comparison {
   int opcode;
   std::string kernel;
@@ -20,7 +17,8 @@ void PrintTo(const Comparison& comparison, std::ostream* os) { *os << comparison
 
 class ComparisonTest : public testing::TestWithParam<Comparison> {
  protected:
-  static Tensor_V2_0 Bools(Dims dims) { return MakeTensor(Type::Bool, std::move(dims), 1, 0); }
+  // These operators ask for the quantisation of every operand.
+  static Tensor_V2_0 Result(Dims dims) { return MakeTensor(Type::Bool, std::move(dims), 1, 0); }
   static ZelkOpInfo_V2_0 Compare(const Tensor_V2_0& a, const Tensor_V2_0& b,
                                  const Tensor_V2_0& out) {
     return Describe(GetParam().opcode, {a, b}, {out});
@@ -43,46 +41,47 @@ TEST_P(ComparisonTest, Support) {
   Tensor_V2_0 scale_only = MakeTensor(Type::Int8, {8}, 0.5, 0);
   scale_only.quant_params.zero_point.clear();
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
-      {Compare(row, row, Bools({2, 3})), ""},
-      {Compare(row, floats({3}), Bools({2, 3})), ""},
-      {Compare(floats({8}, 0.5), floats({8}, 0.5), Bools({8})), ""},
+      {Compare(row, row, Result({2, 3})), ""},
+      {Compare(row, floats({3}), Result({2, 3})), ""},
+      {Compare(floats({8}, 0.5), floats({8}, 0.5), Result({8})), ""},
       {Compare(MakeTensor(Type::Int8, {8}, 0.5, 3), MakeTensor(Type::Int8, {8}, 0.25, -2),
-               Bools({8})),
+               Result({8})),
        ""},
       {Describe(GetParam().opcode, {row, row, row}, {row}), "Input number(3) is not supported!"},
-      {Compare(row, floats({1, 1, 1, 2, 3}), Bools({2, 3})),
+      {Compare(row, floats({1, 1, 1, 2, 3}), Result({2, 3})),
        "Input shape dimension(5) is not supported!"},
-      {Compare(MakeTensor(Type::Int16, {2, 3}), row, Bools({2, 3})),
+      {Compare(MakeTensor(Type::Int16, {2, 3}), row, Result({2, 3})),
        "Input data type(Int16) is not supported!"},
       {Compare(row, row, row), "Output data type(Float32) is not supported!"},
-      {Compare(MakeTensor(Type::Int8, {8}, 1, 0), MakeTensor(Type::UInt8, {8}, 1, 0), Bools({8})),
+      {Compare(MakeTensor(Type::Int8, {8}, 1, 0), MakeTensor(Type::UInt8, {8}, 1, 0), Result({8})),
        "Only support using the same type inputs"},
-      {Compare(row, floats({131073}), Bools({2, 3})),
+      {Compare(row, floats({131073}), Result({2, 3})),
        "Dim 0 of Input 1(131073) is not between 1 and 131072"},
-      {Compare(row, row, Bools({0x80000000, 3})),
+      {Compare(row, row, Result({0x80000000, 3})),
        "Dim 0 of Output 0(-2147483648) is not between 1 and 131072"},
-      {Compare(row, row, Bools({1, 2, 3})), "Output shape does not follow the rule of brroadcast!"},
-      {Compare(floats({1, 3}), floats({3}), Bools({1, 3})),
+      {Compare(row, row, Result({1, 2, 3})),
+       "Output shape does not follow the rule of brroadcast!"},
+      {Compare(floats({1, 3}), floats({3}), Result({1, 3})),
        "Input shape does not follow the rule of brroadcast!"},
-      {Compare(floats({2, 1, 3}), floats({4, 5, 3}), Bools({4, 5, 3})),
+      {Compare(floats({2, 1, 3}), floats({4, 5, 3}), Result({4, 5, 3})),
        "Input shape does not follow the rule of brroadcast!"},
-      {Compare(per_channel, row, Bools({2, 3})), "Not support per channel quant"},
-      {Compare(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), Bools({8})),
+      {Compare(per_channel, row, Result({2, 3})), "Not support per channel quant"},
+      {Compare(MakeTensor(Type::Int8, {8}), MakeTensor(Type::Int8, {8}), Result({8})),
        "Not support per channel quant"},
-      {Compare(scale_only, scale_only, Bools({8})), "Not support per channel quant"},
-      {Compare(floats({8}, 0.5), floats({8}, 0.25), Bools({8})),
+      {Compare(scale_only, scale_only, Result({8})), "Not support per channel quant"},
+      {Compare(floats({8}, 0.5), floats({8}, 0.25), Result({8})),
        "Only support int8/ uint8 requant"},
       {Compare(MakeTensor(Type::Int8, {8}, -0.5, 0), MakeTensor(Type::Int8, {8}, -0.5, 0),
-               Bools({8})),
+               Result({8})),
        "Input 0 scale(-0.5) is negative"},
-      {Compare(floats({8}, -0.5), floats({8}, -0.5), Bools({8})), ""},
+      {Compare(floats({8}, -0.5), floats({8}, -0.5), Result({8})), ""},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
 
 TEST_P(ComparisonTest, PlainAndPaddedTiles) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Int32, {2, 3, 4, 5}, 1, 0);
-  host_.Create(Compare(tensor, tensor, Bools({2, 3, 4, 5})));
+  host_.Create(Compare(tensor, tensor, Result({2, 3, 4, 5})));
   const Operand dense = {kL1, {2, 3, 4, 5}};
   EXPECT_EQ(host_.Generate({.inputs = {dense, dense}, .outputs = {dense}}),
             Launch("i32_l1") +
@@ -97,7 +96,7 @@ TEST_P(ComparisonTest, PlainAndPaddedTiles) {
 
 TEST_P(ComparisonTest, InputsOfDifferentScaleMeetAtACommonOne) {
   host_.Create(Compare(MakeTensor(Type::Int8, {8}, 0.5, 3), MakeTensor(Type::Int8, {8}, 0.25, -2),
-                       Bools({8})));
+                       Result({8})));
   const Operand operand = {kDram, {8}};
   EXPECT_EQ(host_.Generate({.inputs = {operand, operand}, .outputs = {operand}}),
             Launch("i8_requant_dram") +
@@ -105,7 +104,7 @@ TEST_P(ComparisonTest, InputsOfDifferentScaleMeetAtACommonOne) {
                 Word(-3) + ", u32 1073741824, u8 0, u32 2, u32 1073741824, u8 1\n");
   // Of one scale they compare as they are.
   const Tensor_V2_0 tensor = MakeTensor(Type::UInt8, {8}, 0.5, 128);
-  host_.Create(Compare(tensor, tensor, Bools({8})));
+  host_.Create(Compare(tensor, tensor, Result({8})));
   EXPECT_EQ(host_.Generate({.inputs = {operand, operand}, .outputs = {operand}}, 1),
             Launch("u8_dram") +
                 "  buffer in0+0, buffer in1+0, buffer out0+0, u32 8, u32 8, u32 8, u32 8, u32 1\n");
@@ -113,7 +112,7 @@ TEST_P(ComparisonTest, InputsOfDifferentScaleMeetAtACommonOne) {
 
 TEST_P(ComparisonTest, BroadcastTiles) {
   host_.Create(Compare(MakeTensor(Type::UInt8, {2, 3, 4, 8}, 0.5, 0),
-                       MakeTensor(Type::UInt8, {1, 1, 1, 8}, 1, 0), Bools({2, 3, 4, 8})));
+                       MakeTensor(Type::UInt8, {1, 1, 1, 8}, 1, 0), Result({2, 3, 4, 8})));
   EXPECT_EQ(host_.Generate({.inputs = {{kL1, {2, 3, 4, 8}}, {kL1, {1, 1, 1, 8}}},
                             .outputs = {{kDram, {2, 3, 4, 8}}}}),
             Launch("u8_requant_broadcast_l1_l1_dram") +
@@ -126,12 +125,12 @@ TEST_P(ComparisonTest, BroadcastTiles) {
 
 TEST_P(ComparisonTest, BuildOptions) {
   const auto options = [&](const Tensor_V2_0& a, const Tensor_V2_0& b) {
-    const uint32_t op = host_.Create(Compare(a, b, Bools({8})));
+    const uint32_t op = host_.Create(Compare(a, b, Result({8})));
     return OwnBuildOptions(host_, {.inputs = {{kL1, {8}}, {kDram, {8}}}, .outputs = {{kDram, {8}}}},
                            op);
   };
   const Tensor_V2_0 bytes = MakeTensor(Type::Int8, {8}, 1, 0);
-  EXPECT_EQ(options(Bools({8}), Bools({8})),
+  EXPECT_EQ(options(Result({8}), Result({8})),
             " -DBOOLEAN_INPUT -DSIMD_NUM=4 -DSRC1_QUAT_PTR_UNI_PTR_T=uni_fast_global_int_ptr_t"
             " -DSRC2_QUAT_PTR_UNI_PTR_T=uni_global_int_ptr_t"
             " -DDST_QUAT_PTR_UNI_PTR_T=uni_global_int_ptr_t"

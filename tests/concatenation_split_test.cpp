@@ -12,8 +12,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kConcatenation = 2;
 constexpr int kSplit = 49;
 
@@ -42,7 +40,7 @@ TEST(ConcatenationTest, ReasonsOfTheSupportCheck) {
   relu.mFusedActivationFunction = ActivationFunctionType::RELU;
   SplitOptions foreign;
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     BuiltinOptionsBase* options;
     const char* reason;
   } cases[] = {
@@ -106,12 +104,12 @@ TEST(SplitTest, ReasonsOfTheSupportCheck) {
   };
   const auto f16 = [](Dims dims) { return Tensor(Type::Float16, std::move(dims)); };
   const Tensor_V2_0 whole = f16({2, 6, 4}), half = f16({2, 3, 4});
-  const std::vector<Tensor_V2_0> many(258, f16({2, 1, 4}));
+  const Tensors many(258, f16({2, 1, 4}));
   Tensor_V2_0 more_scales = half, fewer_scales = half;
   more_scales.quant_params.scale.push_back(1);
   fewer_scales.quant_params.scale.clear();
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     size_t splits;
     const char* reason;
   } cases[] = {
@@ -192,7 +190,7 @@ std::string Bytes(std::string letters, size_t element_size, char padding) {
 ZelkOpInfo_V2_0 DescribeCopies(int opcode, Type type, const std::vector<Picture>& inputs,
                                const std::vector<Picture>& outputs, BuiltinOptionsBase* options) {
   const auto tensors = [type](const std::vector<Picture>& pictures) {
-    std::vector<Tensor_V2_0> result;
+    Tensors result;
     for (const Picture& picture : pictures) result.push_back(Tensor(type, picture.shape));
     return result;
   };
@@ -256,7 +254,7 @@ TEST(ConcatenationSplitTest, EveryElementArrivesAtItsPlace) {
 class PieceTileTest : public testing::Test {
  protected:
   PieceTileTest() {
-    const std::vector<Tensor_V2_0> halves(2, Tensor(Type::Float16, {2, 3, 4}));
+    const Tensors halves(2, Tensor(Type::Float16, {2, 3, 4}));
     const Tensor_V2_0 whole = Tensor(Type::Float16, {2, 6, 4});
     joining_ = host_.Create(Describe(kConcatenation, halves, {whole}, &join_));
     splitting_ = host_.Create(

@@ -10,7 +10,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kCropAndResize = 20006;
 
@@ -27,7 +26,7 @@ ZelkOpInfo_V2_0 Cropping(const char* json = nullptr) {
 TEST(CropAndResizeTest, ReasonsOfTheSupportCheck) {
   const auto images = [](Dims dims) { return MakeTensor(UInt8, std::move(dims)); };
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{kImages, kBoxes, kImageIndices}, {kCrops}, ""},

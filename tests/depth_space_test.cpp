@@ -10,11 +10,8 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 constexpr int kDepthToSpace = 5;
 constexpr int kSpaceToDepth = 26;
-
-Tensor_V2_0 Int8Tensor(Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 3); }
 
 // Options of the operator's own class, which outlive its description.
 struct Blocks {
@@ -27,14 +24,14 @@ struct Blocks {
 };
 
 TEST(DepthSpaceTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 deep = Int8Tensor({1, 4, 4, 8}), wide = Int8Tensor({1, 8, 8, 2});
+  const Tensor_V2_0 deep = I8({1, 4, 4, 8}), wide = I8({1, 8, 8, 2});
   Tensor_V2_0 two_scales = wide;
   two_scales.quant_params.scale.push_back(0.5f);
   const auto float32 = [](float scale) { return MakeTensor(Float32, {1, 4, 4, 8}, scale, 0); };
-  const Tensor_V2_0 dynamic = Int8Tensor({1, kDynamicDimension, 4, 8});
+  const Tensor_V2_0 dynamic = I8({1, kDynamicDimension, 4, 8});
   const char* const size = "[VLX NN] DepthToSpace::IsSupported: input/output size is illegal.";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     int32_t block_size;
     const char* reason;
   } cases[] = {
@@ -45,12 +42,12 @@ TEST(DepthSpaceTest, ReasonsOfTheSupportCheck) {
       {{MakeTensor(UInt8, {1, 4, 4, 8})}, {MakeTensor(UInt8, {1, 8, 8, 2})}, 2, ""},
       {{deep, deep}, {wide}, 2, "Input number(2) is not supported!"},
       {{deep}, {}, 2, "Output number(0) is not supported!"},
-      {{Int8Tensor({4, 4, 8})}, {wide}, 2, "Input shape dimension(3) is not supported!"},
-      {{deep}, {Int8Tensor({8, 8, 2})}, 2, "Output shape dimension(3) is not supported!"},
+      {{I8({4, 4, 8})}, {wide}, 2, "Input shape dimension(3) is not supported!"},
+      {{deep}, {I8({8, 8, 2})}, 2, "Output shape dimension(3) is not supported!"},
       {{MakeTensor(Int16, {1, 4, 4, 8})}, {wide}, 2, "Input data type(Int16) is not supported!"},
       {{deep}, {float32(1)}, 2, "Input data type is not equal to output data type"},
-      {{Int8Tensor({1, 4, 0, 8})}, {wide}, 2, "Dim 2 of Input 0(0) is not between 1 and 131072"},
-      {{deep}, {Int8Tensor({1, 8, 8, 3})}, 0, size},
+      {{I8({1, 4, 0, 8})}, {wide}, 2, "Dim 2 of Input 0(0) is not between 1 and 131072"},
+      {{deep}, {I8({1, 8, 8, 3})}, 0, size},
       {{deep}, {wide}, 0, "[VLX NN] DepthToSpace::IsSupported: Block size 0< 1"},
       {{deep}, {wide}, -2, "[VLX NN] DepthToSpace::IsSupported: Block size -2< 1"},
       {{deep}, {two_scales}, 2, "Input 0 quant parms is not equal to output 0 quant parms"},
@@ -64,7 +61,7 @@ TEST(DepthSpaceTest, ReasonsOfTheSupportCheck) {
 }
 
 TEST(DepthSpaceTest, OptionsAreNeededUnderEveryName) {
-  const Tensor_V2_0 deep = Int8Tensor({1, 4, 4, 8}), wide = Int8Tensor({1, 8, 8, 2});
+  const Tensor_V2_0 deep = I8({1, 4, 4, 8}), wide = I8({1, 8, 8, 2});
   Blocks blocks(2);
   ZelkOpInfo_V2_0 to_space = DescribeCustom("VLX_DEPTH_TO_SPACE", {deep}, {wide});
   ZelkOpInfo_V2_0 to_depth = DescribeCustom("SpaceToDepth", {wide}, {deep});
@@ -80,8 +77,8 @@ TEST(DepthSpaceTest, OptionsAreNeededUnderEveryName) {
 }
 
 TEST(DepthSpaceTest, TilesAreWholeRowsOfBlocks) {
-  const ShapeOffset deep{{{{1, 1, 16, 32}}}, {{{0, 3, 0, 0}}}};
-  const ShapeOffset wide{{{{1, 2, 32, 8}}}, {{{0, 6, 0, 0}}}};
+  const ShapeOffset deep = At({1, 1, 16, 32}, {0, 3, 0, 0});
+  const ShapeOffset wide = At({1, 2, 32, 8}, {0, 6, 0, 0});
   const struct {
     int opcode;
     Dims tile;
@@ -91,12 +88,12 @@ TEST(DepthSpaceTest, TilesAreWholeRowsOfBlocks) {
       {kSpaceToDepth, {1, 2, 16, 32}, wide, deep},
       {kDepthToSpace,
        {1, 1, 16, 32},
-       {{{{1, 1, 16, 6}}}, {{{0, 0, 0, 0}}}},
-       {{{{1, 2, 32, 1}}}, {{{0, 0, 0, 0}}}}},
+       At({1, 1, 16, 6}, {0, 0, 0, 0}),
+       At({1, 2, 32, 1}, {0, 0, 0, 0})},
   };
   for (const auto& c : cases) {
     Blocks blocks(2);
-    const Tensor_V2_0 tensor = Int8Tensor({2, 10, 16, 32});
+    const Tensor_V2_0 tensor = I8({2, 10, 16, 32});
     Host host;
     host.Create(Describe(c.opcode, {tensor}, {tensor}, blocks.For(c.opcode)));
     EXPECT_EQ(host.GetFusionInfo().type, kTileFusion);
@@ -218,7 +215,7 @@ TEST(DepthSpaceTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   for (const auto& c : cases) {
     Blocks blocks(2);
     Host host;
-    host.Create(Describe(c.opcode, {Int8Tensor(deep)}, {Int8Tensor(deep)}, blocks.For(c.opcode)));
+    host.Create(Describe(c.opcode, {I8(deep)}, {I8(deep)}, blocks.For(c.opcode)));
     EXPECT_EQ(host.Generate(Tile{{c.input}, {c.output}}), "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
   }

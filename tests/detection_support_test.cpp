@@ -1,4 +1,5 @@
 // What DetectionPostprocess supports, and what it asks for before the first tile.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -43,6 +44,7 @@ TEST(DetectionPostprocessTest, ReasonsForRefusal) {
       {"useRegularNms is not equal to true", [](Info&, Own& o) { o.mUseRegularNms = false; }},
       {"isBGInLabel is not equal to false", [](Info&, Own& o) { o.mIsBGInLabel = true; }},
       {"detections_per_class is less than 0", [](Info&, Own& o) { o.mDetectionsPerClass = -1; }},
+      {"", [](Info&, Own& o) { o.mDetectionsPerClass = 0; }},
       {"Input Score H (batches) is not equal to 1",
        [](Info& i, Own&) { i.inputs[0].shape.dims[0] = 2; }},
       {"Input Score C is not equal to numClasses_with_BG",
@@ -121,6 +123,27 @@ TEST(DetectionPostprocessTest, CustomOptions) {
   };
   for (const auto& [json, reason] : cases) {
     EXPECT_EQ(Host::Refusal(DescribeCustomDetection(json)), reason);
+  }
+}
+
+TEST(DetectionPostprocessTest, CustomOptionsMayLeaveOutTheDetectionsOfAClass) {
+  const struct {
+    const char* json;
+    const char* memory;  // 2 bytes for each detection of 90 classes; nothing: refused
+  } cases[] = {
+      {R"({"max_detections": 100, "num_classes": 90})", "\nNMS_Class 1 9000\n"},
+      {R"({"max_detections": 100, "num_classes": 90, "detections_per_class": 20})",
+       "\nNMS_Class 1 3600\n"},
+      {R"({"max_detections": 100, "num_classes": 90, "detections_per_class": 51})", nullptr},
+  };
+  for (const auto& c : cases) {
+    const ZelkOpInfo_V2_0 info = DescribeCustomDetection(c.json, {.detections = 100});
+    EXPECT_EQ(Host::Refusal(info).empty(), c.memory != nullptr) << c.json;
+    if (c.memory == nullptr) continue;
+    Host host;
+    host.Create(info);
+    EXPECT_TRUE(host.RequestInternalMemory({}));
+    EXPECT_THAT(host.requests, testing::HasSubstr(c.memory));
   }
 }
 

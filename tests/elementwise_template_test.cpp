@@ -16,9 +16,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 constexpr int kMul = 18;
 constexpr int kExp = 47;
 constexpr int kLess = 58;
@@ -32,8 +29,6 @@ ZelkOpInfo_V2_0 Exp(const Dims& dims) { return Describe(kExp, {Float(dims)}, {Fl
 ZelkOpInfo_V2_0 Mul(const Dims& a, const Dims& b, const Dims& out) {
   return Describe(kMul, {Float(a), Float(b)}, {Float(out)});
 }
-
-ShapeOffset TileAt(Dims shape, Dims offset) { return {{{shape}}, {{offset}}}; }
 
 // "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp" of a launch
 std::string Kernel(const std::string& launch) {
@@ -75,15 +70,11 @@ TEST(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
     std::vector<ShapeOffset> inputs;
     ShapeOffset output;
   } cases[] = {
-      {Mul({4, 8}, {4, 8}, {4, 8}),
-       {TileAt({2, 8}, {2, 0}), TileAt({1, 8}, {3, 0})},
-       TileAt({2, 8}, {2, 0})},
+      {Mul({4, 8}, {4, 8}, {4, 8}), {At({2, 8}, {2, 0}), At({1, 8}, {3, 0})}, At({2, 8}, {2, 0})},
       {Mul({1, 4, 4, 8}, {1, 1, 1, 8}, {1, 4, 4, 8}),
-       {TileAt({1, 2, 4, 8}, {0, 2, 0, 0}), TileAt({1, 1, 1, 8}, {0, 0, 0, 0})},
-       TileAt({1, 2, 4, 8}, {0, 2, 0, 0})},
-      {Mul({4, 8}, {4, 1}, {4, 8}),
-       {TileAt({2, 8}, {2, 0}), TileAt({1, 1}, {3, 0})},
-       TileAt({1, 8}, {3, 0})},
+       {At({1, 2, 4, 8}, {0, 2, 0, 0}), At({1, 1, 1, 8}, {0, 0, 0, 0})},
+       At({1, 2, 4, 8}, {0, 2, 0, 0})},
+      {Mul({4, 8}, {4, 1}, {4, 8}), {At({2, 8}, {2, 0}), At({1, 1}, {3, 0})}, At({1, 8}, {3, 0})},
   };
   for (const auto& c : cases) {
     const std::vector<ShapeOffset> outputs =

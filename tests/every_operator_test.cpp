@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <set>
 
@@ -54,6 +55,8 @@ Trial Try(const std::function<Outcome()>& trial) {
   if (child == 0) {
     dup2(fileno(output), STDOUT_FILENO);
     dup2(fileno(output), STDERR_FILENO);
+    // A run may have silenced these lines, or see operators ask the device for what they only log.
+    setenv("VLXNN_LOG_LEVEL", "4", 1);
     const int failed_before = FailedChecks();
     const Outcome outcome = trial();
     std::fflush(nullptr);
@@ -197,7 +200,7 @@ TEST(OperatorExamplesTest, CountTheirOperands) {
   for (const OperatorExample& example : OperatorExamples()) {
     for (const bool is_input : {true, false}) {
       ZelkOpInfo_V2_0 info = example.info;
-      std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
+      Tensors& tensors = is_input ? info.inputs : info.outputs;
       tensors.push_back(tensors.back());
       if (Host::Refusal(info).empty()) careless += example.name + (is_input ? "+in " : "+out ");
     }

@@ -5,34 +5,30 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-
 ZelkOpInfo_V2_0 Exp(const Tensor_V2_0& input, const Tensor_V2_0& output) {
   return Describe(47, {input}, {output});
 }
 
-Tensor_V2_0 Half(Dims dims) { return MakeTensor(TensorDataType::Float16, std::move(dims)); }
-
 TEST(ExpTest, Support) {
-  const Tensor_V2_0 tensor = Half({1, 8, 8, 16});
+  const Tensor_V2_0 tensor = F16({1, 8, 8, 16});
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Exp(tensor, tensor), ""},
-      {Exp(Half({0xFFFFFFFF, 131072}), Half({0xFFFFFFFF, 131072})), ""},
+      {Exp(F16({0xFFFFFFFF, 131072}), F16({0xFFFFFFFF, 131072})), ""},
       {Describe(47, {tensor, tensor}, {tensor}), "Input number(2) is not supported!"},
       {Describe(47, {tensor}, {}), "Output number(0) is not supported!"},
-      {Exp(Half({}), tensor), "Input shape dimension(0) is not supported!"},
-      {Exp(tensor, Half({1, 1, 8, 8, 16})), "Output shape dimension(5) is not supported!"},
-      {Exp(MakeTensor(TensorDataType::Int8, {8}), Half({8})),
+      {Exp(F16({}), tensor), "Input shape dimension(0) is not supported!"},
+      {Exp(tensor, F16({1, 1, 8, 8, 16})), "Output shape dimension(5) is not supported!"},
+      {Exp(MakeTensor(TensorDataType::Int8, {8}), F16({8})),
        "Input data type(Int8) is not supported!"},
-      {Exp(Half({8}), MakeTensor(TensorDataType::Int8, {8})),
+      {Exp(F16({8}), MakeTensor(TensorDataType::Int8, {8})),
        "Output data type(Int8) is not supported!"},
-      {Exp(Half({8}), MakeTensor(TensorDataType::Float32, {8})),
+      {Exp(F16({8}), MakeTensor(TensorDataType::Float32, {8})),
        "Input data type is not equal to output data type"},
-      {Exp(Half({8, 0}), Half({8, 0})), "Dim 1 of Input 0(0) is not between 1 and 131072"},
-      {Exp(Half({8}), Half({131073})), "Dim 0 of Output 0(131073) is not between 1 and 131072"},
-      {Exp(Half({1, 8, 8, 16}), Half({1, 8, 16, 8})),
+      {Exp(F16({8, 0}), F16({8, 0})), "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {Exp(F16({8}), F16({131073})), "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {Exp(F16({1, 8, 8, 16}), F16({1, 8, 16, 8})),
        "Input shape0(1x8x8x16) is not equal to output shape0(1x8x16x8)"},
-      {Exp(Half({8, 16}), Half({1, 8, 16})),
+      {Exp(F16({8, 16}), F16({1, 8, 16})),
        "Input shape0(8x16) is not equal to output shape0(1x8x16)"},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
@@ -40,7 +36,7 @@ TEST(ExpTest, Support) {
 
 TEST(ExpTest, Tiles) {
   Host host;
-  host.Create(Exp(Half({4, 4, 4, 16}), Half({4, 4, 4, 16})));
+  host.Create(Exp(F16({4, 4, 4, 16}), F16({4, 4, 4, 16})));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {2, 3, 4, 5}}}, .outputs = {{kL1, {2, 3, 4, 5}}}}),
             "launch vlxapi_tile_exp_f16f16_l1_bin:vlxapi_tile_exp 64/64 \"_L3_Q0\" after 0\n"
             "  buffer in0+0, buffer out0+0, u32 10, u32 10, u32 5, u32 24\n");

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
@@ -11,7 +10,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 // A shape tensor for the output, a value of its type, the output.
 ZelkOpInfo_V2_0 DescribeFill(TensorDataType type, const Dims& output) {
@@ -27,7 +25,7 @@ TEST(FillTest, ReasonsForRefusal) {
   const Tensor_V2_0 shape = MakeTensor(Int32, {3}), value = MakeTensor(Float32, {1});
   const Tensor_V2_0 output = MakeTensor(Float32, {2, 3, 4});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {{shape, value}, {output}, ""},
@@ -197,12 +195,13 @@ class DynamicFillTest : public testing::Test {
 TEST_F(DynamicFillTest, IsRefusedWhileNoProgramHoldsItsKernel) {
   flatbuf::ZelkOpSerializer serializer;
   EXPECT_FALSE(OpApiV2_isDynamicShapeSupportedFn(serializer.SerializeZelkOpInfo(info_)));
-  zelk_platform::KeepLog(true);
-  EXPECT_EQ(host_.Generate(job_), "refused");
-  EXPECT_EQ(host_.Generate(job_), "refused");
-  EXPECT_EQ(zelk_platform::TakeLog().at(1).text,
-            "ERROR: [VLX NN] Fill::GenKernels: no kernel for dynamic shapes in fill_u32_dram_bin");
-  zelk_platform::KeepLog(false);
+  KeptLog log(4);
+  for (int call = 0; call < 2; ++call) {
+    EXPECT_EQ(host_.Generate(job_), "refused");
+    EXPECT_EQ(
+        log.Take(),
+        "ERROR: [VLX NN] Fill::GenKernels: no kernel for dynamic shapes in fill_u32_dram_bin\n");
+  }
 }
 
 TEST_F(DynamicFillTest, TakesTheShapesOfBothSides) {

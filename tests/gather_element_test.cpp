@@ -10,7 +10,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kGatherElements = 20016;
 

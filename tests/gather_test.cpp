@@ -13,7 +13,6 @@ using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kGather = 36;
 
@@ -150,17 +149,17 @@ TEST(GatherTest, TilesOfGeneratedKernels) {
 }
 
 TEST(GatherTest, TheOutputTileHasTheIndicesInPlaceOfTheAxis) {
-  const ShapeOffset matrix{{{{8, 10}}}, {{{2, 0}}}}, single{{{{1}}}, {{{6}}}};
+  const ShapeOffset matrix = At({8, 10}, {2, 0}), single = At({1}, {6});
   const struct {
     Dims output;
     ShapeOffset data, indices, tile;
   } cases[] = {
       {{2, 6, 8, 16},
-       {{{{2, 10, 8}}}, {{{0, 0, 8}}}},
-       {{{{3, 4}}}, {{{1, 0}}}},
-       {{{{2, 3, 4, 8}}}, {{{0, 1, 0, 8}}}}},
-      {{10}, matrix, single, {{{{8}}}, {{{2}}}}},
-      {{10, 7}, matrix, single, {{{{8, 1}}}, {{{2, 6}}}}},
+       At({2, 10, 8}, {0, 0, 8}),
+       At({3, 4}, {1, 0}),
+       At({2, 3, 4, 8}, {0, 1, 0, 8})},
+      {{10}, matrix, single, At({8}, {2})},
+      {{10, 7}, matrix, single, At({8, 1}, {2, 6})},
   };
   for (const auto& c : cases) {
     Host host;
@@ -385,21 +384,16 @@ TEST(GatherTest, BytesAreGatheredWhereTheyLie) {
                   {0, 1, 2, 3},
                   {1, 2, 3, 4}};
   const std::string kernel = "_kernel_nn_gather_int8_t_0_2_output_s0_x_bx___block_id_x_84fcb7";
-  const auto words = [](const std::vector<int32_t>& values) {
-    std::string text;
-    for (int32_t value : values) text += ", " + Word(value);
-    return text;
-  };
   KeptLog log(1);
   EXPECT_EQ(host.Generate(tile), "launch " + kernel + "_nn_gather_int8_t_0_2_L1_L2_L2_bin:" +
                                      kernel + " 64x1x1/64x1x1 \"" + kernel + "_L3_Q23\" after 0\n" +
-                                     "  buffer in0+0, buffer in1+0, buffer out0+0" + words({-1}) +
-                                     ", u8 255" + words({1073741824}) + ", u8 19" +
-                                     words({0,  -2, 0, 0, 8,  64, 64,                 // data
+                                     "  buffer in0+0, buffer in1+0, buffer out0+0, " + Words({-1}) +
+                                     ", u8 255, " + Words({1073741824}) + ", u8 19, " +
+                                     Words({0,  -2, 0, 0, 8,  64, 64,                 // data
                                             -3, 0,  0, 0, 6,  12, 12,                 // indices
                                             3,  2,  5, 1, -3, 0,  -4, 0, 6, 12, 108,  // output
                                             35}) +
-                                     ", local 1" + words({0, 0, 0}) + "\n");
+                                     ", local 1, " + Words({0, 0, 0}) + "\n");
   EXPECT_THAT(log.Take(), HasSubstr("[Halide] Gather::GenKernels: [23/24]\n"));
 }
 

@@ -5,8 +5,8 @@
 #include <limits>
 
 #include "framework/record_extents.h"
-#include "platform/android_log.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -76,22 +76,21 @@ TEST(HalideCommonTest, ARowLengthThatDividesTheTileGivesRows) {
 }
 
 TEST(HalideCommonTest, CuttingADimensionLargerThanOneIsReported) {
-  zelk_platform::KeepLog(true);
+  KeptLog log(2);
   TileJob_V2_0 job;
   job.inputs = {TileOperand({1, 1, 4, 5}, {1, 1, 4, 5}, {0, 0, 0, 0})};
   EXPECT_EQ(HalideCommon::LegalizeTileJob(job, {2}, {}).inputs[0].shape.dims,
             (std::vector<uint32_t>{4, 5}));
-  EXPECT_TRUE(zelk_platform::TakeLog().empty());
+  EXPECT_TRUE(log.TakeLines().empty());
   job.inputs = {TileOperand({2, 3, 4, 5}, {2, 3, 4, 5}, {0, 0, 0, 0})};
   EXPECT_EQ(HalideCommon::LegalizeTileJob(job, {2}, {}).inputs[0].shape.dims,
             (std::vector<uint32_t>{4, 5}));
-  EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  EXPECT_EQ(log.TakeLines().size(), 1u);
   // More elements than 63 bits count.
   const std::vector<uint32_t> huge(4, 1 << 16);
   job.inputs = {TileOperand(huge, huge, {0, 0, 0, 0})};
   EXPECT_EQ(HalideCommon::LegalizeTileJob(job, {4}, {}).inputs[0].shape.dims, huge);
-  EXPECT_TRUE(zelk_platform::TakeLog().empty());
-  zelk_platform::KeepLog(false);
+  EXPECT_TRUE(log.TakeLines().empty());
 }
 
 TEST(HalideCommonTest, FixedPointMultipliers) {
@@ -116,7 +115,7 @@ TEST(HalideCommonTest, FixedPointMultipliers) {
 }
 
 TEST(HalideCommonTest, MultipliersOutOfRangeAreReported) {
-  zelk_platform::KeepLog(true);
+  KeptLog log(2);
   const struct {
     double multiplier;
     int quantised, shift;
@@ -133,18 +132,17 @@ TEST(HalideCommonTest, MultipliersOutOfRangeAreReported) {
     HalideCommon::QuantizeMultiplierSmallerThanOneExp(c.multiplier, &quantised, &shift);
     EXPECT_EQ(quantised, c.quantised) << c.multiplier;
     EXPECT_EQ(shift, c.shift) << c.multiplier;
-    EXPECT_EQ(zelk_platform::TakeLog().size(), c.errors) << c.multiplier;
+    EXPECT_EQ(log.TakeLines().size(), c.errors) << c.multiplier;
   }
   int quantised = -1, shift = -1;
   EXPECT_TRUE(HalideCommon::QuantizeMultiplierSmallerThanOne(0.9999999999, &quantised, &shift));
   EXPECT_EQ(quantised, 1 << 30);
   EXPECT_EQ(shift, -1);
-  EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  EXPECT_EQ(log.TakeLines().size(), 1u);
   EXPECT_TRUE(HalideCommon::QuantizeMultiplierSmallerThanOne(
       std::numeric_limits<double>::infinity(), &quantised, &shift));
   EXPECT_EQ(quantised, 0);
-  EXPECT_EQ(zelk_platform::TakeLog().size(), 3u);
-  zelk_platform::KeepLog(false);
+  EXPECT_EQ(log.TakeLines().size(), 3u);
 }
 
 }  // namespace

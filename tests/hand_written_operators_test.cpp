@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-
 struct Case {
   const char* name;
   int opcode;
@@ -73,7 +71,7 @@ const Case kCases[] = {
 // Input 1 is a single value where the operator takes one.
 ZelkOpInfo_V2_0 Description(const Case& c, Dims shape) {
   const Tensor_V2_0 tensor = MakeTensor(c.type, std::move(shape), 0.5f, 0);
-  std::vector<Tensor_V2_0> inputs(c.inputs, tensor);
+  Tensors inputs(c.inputs, tensor);
   if (c.basic_tiles.back() == Dims{1}) inputs[1].shape.dims = {1};
   return Describe(c.opcode, inputs, {tensor});
 }
@@ -113,7 +111,7 @@ TEST_P(HandWrittenOperatorsTest, Planning) {
   EXPECT_EQ(host_.GetFusionInfo(host_.Create(Description(c, {9, 51}))).type, c.fuses_short_rows);
 
   const std::vector<ShapeOffset> offsets =
-      host_.GetOutputShapeOffset({{{{{1, 4, 4, 64}}}, {{{0, 0, 2, 0}}}}, {{{{1}}}, {{{0}}}}});
+      host_.GetOutputShapeOffset({At({1, 4, 4, 64}, {0, 0, 2, 0}), At({1}, {0})});
   ASSERT_EQ(offsets.size(), 1u);
   EXPECT_EQ(offsets[0].first.dims, (Dims{1, 4, 4, 64}));
   EXPECT_EQ(offsets[0].second.offsets, (Dims{0, 0, 2, 0}));

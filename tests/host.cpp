@@ -16,7 +16,7 @@ namespace {
 constexpr MemoryType kL1Buffers = 4;
 
 // Large enough for every element type.
-size_t StorageSize(const std::vector<uint32_t>& pitch) {
+size_t StorageSize(const Dims& pitch) {
   return std::accumulate(pitch.begin(), pitch.end(), size_t{8}, std::multiplies<>());
 }
 
@@ -34,23 +34,22 @@ cl_mem SubBuffer(const cl::Buffer& buffer, size_t offset) {
 
 }  // namespace
 
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims) {
+Tensor_V2_0 MakeTensor(Type type, Dims dims) {
   Tensor_V2_0 tensor;
   tensor.type = type;
   tensor.shape.dims = std::move(dims);
   return tensor;
 }
 
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
-                       int32_t zero_point) {
+Tensor_V2_0 MakeTensor(Type type, Dims dims, float scale, int32_t zero_point) {
   Tensor_V2_0 tensor = MakeTensor(type, std::move(dims));
   tensor.quant_params.scale = {scale};
   tensor.quant_params.zero_point = {zero_point};
   return tensor;
 }
 
-ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
-                         std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option) {
+ZelkOpInfo_V2_0 Describe(int32_t opcode, Tensors inputs, Tensors outputs,
+                         BuiltinOptionsBase* option) {
   ZelkOpInfo_V2_0 info;
   info.opcode = opcode;
   info.inputs = std::move(inputs);
@@ -59,8 +58,8 @@ ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
   return info;
 }
 
-ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
-                               std::vector<Tensor_V2_0> outputs, const char* json) {
+ZelkOpInfo_V2_0 DescribeCustom(const char* name, Tensors inputs, Tensors outputs,
+                               const char* json) {
   ZelkOpInfo_V2_0 info = Describe(kCustomOpcode, std::move(inputs), std::move(outputs));
   info.custom_opname = name;
   info.custom_option = json;
@@ -78,6 +77,12 @@ Tile WholeTile(const ZelkOpInfo_V2_0& info, MemoryType kind) {
 std::string Word(int32_t value) { return "u32 " + std::to_string(static_cast<uint32_t>(value)); }
 
 std::string Word(float value) { return Word(std::bit_cast<int32_t>(value)); }
+
+std::string Words(const std::vector<int32_t>& values) {
+  std::string text;
+  for (int32_t value : values) text += (text.empty() ? "" : ", ") + Word(value);
+  return text;
+}
 
 Host::Host() : clinfo_(OpenDevice()) {}
 
@@ -264,8 +269,8 @@ uint64_t Host::NewMemory(MemoryType kind, size_t size, const std::string& name) 
 }
 
 TileTensorInfo_V2_0 Host::MakeOperand(const Operand& operand, const std::string& name) {
-  const auto origin_unless = [&](const std::vector<uint32_t>& offset) {
-    return offset.empty() ? std::vector<uint32_t>(operand.shape.size()) : offset;
+  const auto origin_unless = [&](const Dims& offset) {
+    return offset.empty() ? Dims(operand.shape.size()) : offset;
   };
   TileTensorInfo_V2_0 info;
   info.shape.dims = operand.shape;

@@ -2,7 +2,7 @@
 // runtime of platform/, and shows what they appended as text:
 //
 //   Host host;
-//   host.Create(Describe(47, {Float32({1, 8})}, {Float32({1, 8})}));
+//   host.Create(Describe(47, {F32({1, 8})}, {F32({1, 8})}));
 //   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}}),
 //             "launch vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp 64/64 \"_L3_Q0\" after 0\n"
 //             "  buffer in0+0, buffer out0+0, ...\n");
@@ -23,13 +23,26 @@ inline constexpr MemoryType kL1 = 1;
 inline constexpr MemoryType kL2 = 2;
 inline constexpr MemoryType kDram = 3;
 
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims);
-Tensor_V2_0 MakeTensor(TensorDataType type, std::vector<uint32_t> dims, float scale,
-                       int32_t zero_point);
+using Type = TensorDataType;
+using Dims = std::vector<uint32_t>;
+using Tensors = std::vector<Tensor_V2_0>;
+
+Tensor_V2_0 MakeTensor(Type type, Dims dims);
+Tensor_V2_0 MakeTensor(Type type, Dims dims, float scale, int32_t zero_point);
+
+// The usual ones. Bytes have a zero point, so that it shows when it gets lost.
+inline Tensor_V2_0 Bools(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
+inline Tensor_V2_0 F16(Dims dims) { return MakeTensor(Type::Float16, std::move(dims)); }
+inline Tensor_V2_0 F32(Dims dims) { return MakeTensor(Type::Float32, std::move(dims)); }
+inline Tensor_V2_0 I8(Dims dims, float scale = 0.5f, int32_t zero_point = 3) {
+  return MakeTensor(Type::Int8, std::move(dims), scale, zero_point);
+}
+inline Tensor_V2_0 U8(Dims dims, float scale = 0.5f, int32_t zero_point = 3) {
+  return MakeTensor(Type::UInt8, std::move(dims), scale, zero_point);
+}
 
 template <class T>
-Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
-                         const std::vector<T>& values) {
+Tensor_V2_0 MakeConstant(Type type, Dims dims, const std::vector<T>& values) {
   Tensor_V2_0 tensor = MakeTensor(type, std::move(dims));
   tensor.lifetime = kConstantLifetime;
   tensor.data = values.data();
@@ -38,17 +51,17 @@ Tensor_V2_0 MakeConstant(TensorDataType type, std::vector<uint32_t> dims,
 }
 
 // The option object has to outlive the operator.
-ZelkOpInfo_V2_0 Describe(int32_t opcode, std::vector<Tensor_V2_0> inputs,
-                         std::vector<Tensor_V2_0> outputs, BuiltinOptionsBase* option = nullptr);
-ZelkOpInfo_V2_0 DescribeCustom(const char* name, std::vector<Tensor_V2_0> inputs,
-                               std::vector<Tensor_V2_0> outputs, const char* json = nullptr);
+ZelkOpInfo_V2_0 Describe(int32_t opcode, Tensors inputs, Tensors outputs,
+                         BuiltinOptionsBase* option = nullptr);
+ZelkOpInfo_V2_0 DescribeCustom(const char* name, Tensors inputs, Tensors outputs,
+                               const char* json = nullptr);
 
 struct Operand {
   MemoryType kind;
-  std::vector<uint32_t> shape;
-  std::vector<uint32_t> pitch = {};       // the shape unless given
-  std::vector<uint32_t> offset = {};      // the origin unless given
-  std::vector<uint32_t> src_offset = {};  // the same
+  Dims shape;
+  Dims pitch = {};       // the shape unless given
+  Dims offset = {};      // the origin unless given
+  Dims src_offset = {};  // the same
 };
 
 struct Tile {
@@ -58,12 +71,18 @@ struct Tile {
   std::vector<uint32_t> count = {1};
 };
 
+// A part of a tensor, as hosts ask about it while they plan.
+inline ShapeOffset At(Dims shape, Dims offset) {
+  return {{{std::move(shape)}}, {{std::move(offset)}}};
+}
+
 // The whole of each tensor, all in one kind of memory.
 Tile WholeTile(const ZelkOpInfo_V2_0& info, MemoryType kind = kL1);
 
 // An argument of four bytes as the text of a batch shows it.
 std::string Word(int32_t value);
 std::string Word(float value);
+std::string Words(const std::vector<int32_t>& values);  // with commas in between
 
 // Everything the operators took has to be given back when the host goes.
 class Host : private HostMemoryInterface {

@@ -12,7 +12,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kInstanceNorm = 20009;
 
@@ -31,25 +30,24 @@ class InstanceNormTest : public testing::Test {
 };
 
 TEST_F(InstanceNormTest, ReasonsOfTheSupportCheck) {
-  const auto f16 = [](Dims dims) { return MakeTensor(Float16, std::move(dims)); };
-  const Tensor_V2_0 image = f16({1, 8, 8, 16}), c = f16({16}), one = f16({1});
+  const Tensor_V2_0 image = F16({1, 8, 8, 16}), c = F16({16}), one = F16({1});
   const Tensor_V2_0 f32 = MakeTensor(Float32, {16}), i8 = MakeTensor(Int8, {16});
   const char* const kTypesDiffer = "Input data type is not equal to output data type";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{image, c, c}, {image}, ""},
       {{image, one, one}, {image}, ""},
-      {{image, f16({20}), f16({20})}, {image}, ""},
+      {{image, F16({20}), F16({20})}, {image}, ""},
       {{image, c}, {image}, "Input number(2) is not supported!"},
       {{image, c, c}, {}, "Output number(0) is not supported!"},
-      {{f16({8, 8, 16}), c, c}, {image}, "Input shape dimension(3) is not supported!"},
+      {{F16({8, 8, 16}), c, c}, {image}, "Input shape dimension(3) is not supported!"},
       {{image, MakeTensor(Int8, {1, 16}), c},
        {image},
        "Input shape dimension(2) is not supported!"},
-      {{image, c, f16({})}, {image}, "Input shape dimension(0) is not supported!"},
-      {{image, c, c}, {f16({1, 1, 8, 8, 16})}, "Output shape dimension(5) is not supported!"},
+      {{image, c, F16({})}, {image}, "Input shape dimension(0) is not supported!"},
+      {{image, c, c}, {F16({1, 1, 8, 8, 16})}, "Output shape dimension(5) is not supported!"},
       {{image, i8, c}, {image}, "Input data type(Int8) is not supported!"},
       {{image, c, i8}, {image}, "Input data type(Int8) is not supported!"},
       {{image, c, c},
@@ -57,22 +55,22 @@ TEST_F(InstanceNormTest, ReasonsOfTheSupportCheck) {
        "Output data type(Int32) is not supported!"},
       {{image, f32, c}, {image}, kTypesDiffer},
       {{image, c, f32}, {image}, kTypesDiffer},
-      {{f16({1, 8, 0, 16}), c, c}, {image}, "Dim 2 of Input 0(0) is not between 1 and 131072"},
-      {{image, c, f16({0})}, {image}, "Dim 0 of Input 2(0) is not between 1 and 131072"},
+      {{F16({1, 8, 0, 16}), c, c}, {image}, "Dim 2 of Input 0(0) is not between 1 and 131072"},
+      {{image, c, F16({0})}, {image}, "Dim 0 of Input 2(0) is not between 1 and 131072"},
       {{image, c, c},
-       {f16({1, 8, 8, 131073})},
+       {F16({1, 8, 8, 131073})},
        "Dim 3 of Output 0(131073) is not between 1 and 131072"},
-      {{f16({2, 8, 8, 16}), c, c},
-       {f16({2, 8, 8, 16})},
+      {{F16({2, 8, 8, 16}), c, c},
+       {F16({2, 8, 8, 16})},
        "Input batch size (N)(2) is not between 1 and 1"},
-      {{f16({kDynamicDimension, 8, 8, 16}), c, c},
+      {{F16({kDynamicDimension, 8, 8, 16}), c, c},
        {image},
        "Input batch size (N)(-1) is not between 1 and 1"},
       {{image, c, c},
-       {f16({1, 8, 8, 32})},
+       {F16({1, 8, 8, 32})},
        "Input shape0(1x8x8x16) is not equal to output shape0(1x8x8x32)"},
-      {{image, c, f16({8})}, {image}, "Input shape 1(16) is not equal to Input shape2(8)"},
-      {{image, f16({8}), f16({8})}, {image}, "Input 1 has 8 values for 16 channels"},
+      {{image, c, F16({8})}, {image}, "Input shape 1(16) is not equal to Input shape2(8)"},
+      {{image, F16({8}), F16({8})}, {image}, "Input 1 has 8 values for 16 channels"},
   };
   for (const auto& [inputs, outputs, reason] : cases) {
     EXPECT_EQ(Host::Refusal(test::Describe(kInstanceNorm, inputs, outputs, &options_)), reason);
@@ -197,7 +195,7 @@ TEST_F(InstanceNormTest, ASingleGammaAndBetaServeAllChannels) {
 
 TEST_F(InstanceNormTest, AHostMayCutGammaAndBeta) {
   host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
-  const ShapeOffset output{{{{1, 3, 4, 16}}}, {{{0, 0, 0, 16}}}};
+  const ShapeOffset output = At({1, 3, 4, 16}, {0, 0, 0, 16});
   const std::vector<ShapeOffset> inputs = host_.GetInputShapeOffset({output});
   ASSERT_EQ(inputs.size(), 3u);
   const Dims part = inputs[1].first.dims, offset = inputs[1].second.offsets;

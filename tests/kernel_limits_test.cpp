@@ -38,7 +38,7 @@ TEST(KernelLimitsTest, ZeroPointsArriveWholeOrAreRefused) {
       "-2147483647 and 2147483647";
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {kAdd, {row, row}, {i8(300)}, "Output 0 zero point(300) is not between -128 and 127"},
@@ -78,7 +78,7 @@ TEST(KernelLimitsTest, MultipliersExistOrAreRefused) {
       "> 0.0 and < 1.0";
   const struct {
     int opcode;
-    std::vector<Tensor_V2_0> inputs;
+    Tensors inputs;
     Tensor_V2_0 output;
     std::string reason;
   } cases[] = {

@@ -13,7 +13,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kL2Normalization = 11;
 
@@ -44,7 +43,7 @@ TEST(L2NormalizationTest, ReasonsOfTheSupportCheck) {
   const char* const kScale = "Output scale is not equal to 1/128";
   const char* const kZeroPoint = " is not between -32767 and 32767";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
       {{input, axis}, {output}, ""},
@@ -162,15 +161,10 @@ TEST(L2NormalizationTest, ArgumentsOfATile) {
   const std::string text =
       host.Generate(Tile{{{kL1, {1, 2, 3, 100}, {2, 4, 5, 120}, {1, 2, 3, 4}}, {kL1, {1}}},
                          {{kL1, {1, 2, 3, 100}, {2, 6, 7, 140}, {0, 1, 2, 40}}}});
-  const auto words = [](const std::vector<int32_t>& values) {
-    std::string joined;
-    for (int32_t value : values) joined += Word(value) + ", ";
-    return joined;
-  };
   EXPECT_EQ(text.substr(text.find('\n') + 1),
-            "  buffer out0+0, buffer in0+0, " + words({-4, -3, -2, -1, 120, 600, 2400, 2, 100, 3}) +
-                Word(1e-12f) + ", " + words({1, -40, -2, -1, 0, 140, 980, 5880, 2, 100}) +
-                "u16 65408, local 1\n");
+            "  buffer out0+0, buffer in0+0, " + Words({-4, -3, -2, -1, 120, 600, 2400, 2, 100, 3}) +
+                ", " + Word(1e-12f) + ", " + Words({1, -40, -2, -1, 0, 140, 980, 5880, 2, 100}) +
+                ", u16 65408, local 1\n");
 }
 
 TEST(L2NormalizationTest, BlocksOfARow) {

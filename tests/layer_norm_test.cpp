@@ -11,7 +11,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kLayerNorm = 20010;
 
@@ -32,32 +31,31 @@ class LayerNormTest : public testing::Test {
 };
 
 TEST_F(LayerNormTest, ReasonsOfTheSupportCheck) {
-  const auto f32 = [](Dims dims) { return MakeTensor(Float32, std::move(dims)); };
   const std::vector<int32_t> axes = {2, -1, 1, -2};
   const auto axis = [&](size_t i) {
     Tensor_V2_0 tensor = MakeConstant(Int32, {1}, axes);
     tensor.data = &axes[i];
     return tensor;
   };
-  const Tensor_V2_0 rows = f32({1, 128, 768}), c = f32({768}), last = axis(0);
+  const Tensor_V2_0 rows = F32({1, 128, 768}), c = F32({768}), last = axis(0);
   Tensor_V2_0 short_axis = last, changing_axis = last;
   short_axis.data_size = 3;
   changing_axis.lifetime = 0;
   const char* const kTypesDiffer = "Input data type is not equal to output data type";
   const char* const kNoAxis = "Input 1 is no constant axis";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{rows, last, c, c}, {rows}, ""},
-      {{rows, axis(1), c, f32({800})}, {rows}, ""},
+      {{rows, axis(1), c, F32({800})}, {rows}, ""},
       {{rows, c, c}, {rows}, "Input number(3) is not supported!"},
       {{rows, last, c, c}, {rows, rows}, "Output number(2) is not supported!"},
-      {{f32({128, 768}), last, c, c}, {rows}, "Input shape dimension(2) is not supported!"},
-      {{rows, f32({}), c, c}, {rows}, "Input shape dimension(0) is not supported!"},
-      {{rows, last, f32({1, 768}), c}, {rows}, "Input shape dimension(2) is not supported!"},
+      {{F32({128, 768}), last, c, c}, {rows}, "Input shape dimension(2) is not supported!"},
+      {{rows, F32({}), c, c}, {rows}, "Input shape dimension(0) is not supported!"},
+      {{rows, last, F32({1, 768}), c}, {rows}, "Input shape dimension(2) is not supported!"},
       {{rows, last, c, rows}, {rows}, "Input shape dimension(3) is not supported!"},
-      {{rows, last, c, c}, {f32({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
+      {{rows, last, c, c}, {F32({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
       {{MakeTensor(Int8, {1, 1, 1}), last, c, c},
        {rows},
        "Input data type(Int8) is not supported!"},
@@ -67,22 +65,22 @@ TEST_F(LayerNormTest, ReasonsOfTheSupportCheck) {
       {{rows, last, c, c}, {MakeTensor(Float16, {1, 128, 768})}, kTypesDiffer},
       {{rows, last, MakeTensor(Float16, {768}), c}, {rows}, kTypesDiffer},
       {{rows, last, c, MakeTensor(Float16, {768})}, {rows}, kTypesDiffer},
-      {{f32({2, 4, 8, 0}), last, c, c}, {rows}, "Dim 3 of Input 0(0) is not between 1 and 131072"},
+      {{F32({2, 4, 8, 0}), last, c, c}, {rows}, "Dim 3 of Input 0(0) is not between 1 and 131072"},
       {{rows, MakeTensor(Int32, {0}), c, c},
        {rows},
        "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{rows, last, c, f32({131073})},
+      {{rows, last, c, F32({131073})},
        {rows},
        "Dim 0 of Input 3(131073) is not between 1 and 131072"},
       {{rows, last, c, c},
-       {f32({1, 128, 769})},
+       {F32({1, 128, 769})},
        "Input shape0(1x128x768) is not equal to output shape0(1x128x769)"},
       {{rows, axis(2), c, c}, {rows}, "axis(1) is not supported!"},
       {{rows, axis(3), c, c}, {rows}, "axis(-2) is not supported!"},
       {{rows, short_axis, c, c}, {rows}, kNoAxis},
       {{rows, changing_axis, c, c}, {rows}, kNoAxis},
-      {{rows, last, f32({767}), c}, {rows}, "Input 2 has 767 values for 768 channels"},
-      {{rows, last, c, f32({1})}, {rows}, "Input 3 has 1 values for 768 channels"},
+      {{rows, last, F32({767}), c}, {rows}, "Input 2 has 767 values for 768 channels"},
+      {{rows, last, c, F32({1})}, {rows}, "Input 3 has 1 values for 768 channels"},
   };
   for (const auto& [inputs, outputs, reason] : cases) {
     EXPECT_EQ(Host::Refusal(test::Describe(kLayerNorm, inputs, outputs, &options_)), reason);

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
@@ -14,9 +13,6 @@ using enum TensorDataType;
 
 class LogSoftmaxTest : public testing::Test {
  protected:
-  LogSoftmaxTest() { zelk_platform::KeepLog(true); }
-  ~LogSoftmaxTest() override { zelk_platform::KeepLog(false); }
-
   ZelkOpInfo_V2_0 Describe(const Tensor_V2_0& tensor) {
     return test::Describe(50, {tensor}, {tensor}, &options_);
   }
@@ -133,17 +129,17 @@ TEST_F(LogSoftmaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {
   Host host;
   host.Create(Describe(MakeTensor(Float32, {2, 64})));
   const Tile tile = {.inputs = {{kL1, {2, 64}}}, .outputs = {{kL1, {2, 64}}}};
+  KeptLog log(2);
   zelk_platform::RefuseNext("clSetKernelArg", -50, 1);
   EXPECT_EQ(host.Generate(tile), "refused");
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", 0);
   EXPECT_EQ(host.Generate(tile), "refused");
   EXPECT_EQ(host.Generate({.inputs = {{kDram, {2, 64}}}, .outputs = {{kNoMemory, {2, 64}}}}),
             "refused");
-  std::vector<std::string> lines;
-  for (const auto& line : zelk_platform::TakeLog()) lines.push_back(line.text);
-  EXPECT_THAT(lines, testing::ElementsAre(prefix + "setArg(outer_size) fail, err: -50",
-                                          prefix + "failed to addNDRangeKernelVLX, err_code=-58",
-                                          prefix + "setArg(outputMemObj) fail, err: -38"));
+  EXPECT_THAT(log.TakeLines(),
+              testing::ElementsAre(prefix + "setArg(outer_size) fail, err: -50",
+                                   prefix + "failed to addNDRangeKernelVLX, err_code=-58",
+                                   prefix + "setArg(outputMemObj) fail, err: -38"));
 }
 
 }  // namespace

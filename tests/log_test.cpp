@@ -7,18 +7,20 @@
 #include <locale>
 
 #include "framework/support_check.h"
-#include "platform/android_log.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
+// Tests read the last words of a process that ends, which no run may silence.
+const bool hears_last_words = [] {
+  if (!IsLogEnabled(OPLogSeverity::FATAL)) setenv("VLXNN_LOG_LEVEL", "6", 1);
+  return true;
+}();
+
 class LogTest : public testing::Test {
  protected:
-  LogTest() { zelk_platform::KeepLog(true); }
-  ~LogTest() override {
-    zelk_platform::KeepLog(false);
-    unsetenv("VLXNN_LOG_LEVEL");
-  }
+  LogTest() { unsetenv("VLXNN_LOG_LEVEL"); }
 
   static std::string Written() {
     ZELK_LOG(DEBUG) << "d";
@@ -32,12 +34,13 @@ class LogTest : public testing::Test {
     }
     return lines;
   }
+
+  test::KeptLog log_{1};  // gives the run its level back
 };
 
 TEST_F(LogTest, LevelDecidesWhichSeveritiesAreWritten) {
   const std::string all = "3DEBUG: d;4INFO: i;5WARNING: w;6ERROR: e;";
   const std::string no_debug = "4INFO: i;5WARNING: w;6ERROR: e;";
-  unsetenv("VLXNN_LOG_LEVEL");
   EXPECT_EQ(Written(), no_debug);
   const std::pair<const char*, std::string> cases[] = {
       {"0", all}, {"1", all},  {"2", no_debug}, {"4", "6ERROR: e;"}, {"6", ""},        {"10", ""},

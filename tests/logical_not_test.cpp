@@ -8,29 +8,25 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kLogicalNot = 87;
 
-Tensor_V2_0 Bool(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
-
 TEST(LogicalNotTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 a = Bool({1, 2, 3, 4});
+  const Tensor_V2_0 a = Bools({1, 2, 3, 4});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{a}, {a}, ""},
       {{a, a}, {a}, "Input number(2) is not supported!"},
       {{a}, {}, "Output number(0) is not supported!"},
-      {{Bool({2, 1, 1, 1, 1})}, {a}, "Input 0 can't be computed using this Op"},
-      {{Bool({kDynamicDimension, 1, 1, 1, 1})}, {a}, "Input shape dimension(5) is not supported!"},
+      {{Bools({2, 1, 1, 1, 1})}, {a}, "Input 0 can't be computed using this Op"},
+      {{Bools({kDynamicDimension, 1, 1, 1, 1})}, {a}, "Input shape dimension(5) is not supported!"},
       {{MakeTensor(Type::Int8, {4})}, {a}, "Input data type(Int8) is not supported!"},
       {{a}, {MakeTensor(Type::Int8, {4})}, "Output data type(Int8) is not supported!"},
-      {{Bool({4, 0})}, {a}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
-      {{a}, {Bool({0x80000000})}, "Dim 0 of Output 0(-2147483648) is not between 1 and 131072"},
-      {{a}, {Bool({1, 2, 3, 5})}, "Input shape0(1x2x3x4) is not equal to output shape0(1x2x3x5)"},
-      {{Bool({4, kDynamicDimension})}, {Bool({4, kDynamicDimension})}, ""},
+      {{Bools({4, 0})}, {a}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {{a}, {Bools({0x80000000})}, "Dim 0 of Output 0(-2147483648) is not between 1 and 131072"},
+      {{a}, {Bools({1, 2, 3, 5})}, "Input shape0(1x2x3x4) is not equal to output shape0(1x2x3x5)"},
+      {{Bools({4, kDynamicDimension})}, {Bools({4, kDynamicDimension})}, ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(kLogicalNot, c.inputs, c.outputs)), c.reason);
@@ -50,7 +46,7 @@ TEST(LogicalNotTest, Planning) {
   };
   for (const auto& c : cases) {
     Host host;
-    host.Create(Describe(kLogicalNot, {Bool(c.shape)}, {Bool(c.shape)}));
+    host.Create(Describe(kLogicalNot, {Bools(c.shape)}, {Bools(c.shape)}));
     EXPECT_EQ(host.GetFusionInfo().type, 1);
     const TileInfo_V2_0 info = host.GetTileInfo();
     EXPECT_EQ(info.type, 1);
@@ -63,7 +59,7 @@ TEST(LogicalNotTest, Planning) {
 
 TEST(LogicalNotTest, TheKernelRunsInL1) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bool({4, 6, 8, 30})}, {Bool({4, 6, 8, 30})}));
+  host.Create(Describe(kLogicalNot, {Bools({4, 6, 8, 30})}, {Bools({4, 6, 8, 30})}));
   Tile tile{.inputs = {{kL1, {2, 3, 4, 20}, {2, 4, 6, 31}, {0, 1, 2, 5}}},
             .outputs = {{kL1, {2, 3, 4, 20}, {2, 3, 4, 32}, {0, 0, 0, 8}}},
             .id = {1, 2},
@@ -90,7 +86,7 @@ TEST(LogicalNotTest, TheKernelRunsInL1) {
 // The kernel's last arguments have no names.
 TEST(LogicalNotTest, TheLogEndsWithTheNamedArguments) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bool({8})}, {Bool({8})}));
+  host.Create(Describe(kLogicalNot, {Bools({8})}, {Bools({8})}));
   KeptLog log(1);
   host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}});
   EXPECT_THAT(log.Take(),
@@ -100,7 +96,7 @@ TEST(LogicalNotTest, TheLogEndsWithTheNamedArguments) {
 // A program may do without the last arguments, but not without the others.
 TEST(LogicalNotTest, RefusedArguments) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bool({8})}, {Bool({8})}));
+  host.Create(Describe(kLogicalNot, {Bools({8})}, {Bools({8})}));
   const Tile tile{.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
   zelk_platform::RefuseNext("clSetKernelArg", -50, 23);
   EXPECT_THAT(host.Generate(tile), testing::StartsWith("launch _kernel_nn_LogicalNot"));

@@ -16,7 +16,7 @@ inline ZelkOpInfo_V2_0 DescribeLstm(uint32_t batches = 2, uint32_t input_size = 
   };
   const Tensor_V2_0 bias = MakeTensor(Int32, {output_size}, 1.0f / 32768, 0);
   const Tensor_V2_0 state = MakeTensor(Int16, {batches, output_size}, 1.0f / 2048, 0);
-  std::vector<Tensor_V2_0> inputs = {activations(input_size)};
+  Tensors inputs = {activations(input_size)};
   inputs.insert(inputs.end(), 4, weights(input_size));
   inputs.insert(inputs.end(), 4, weights(output_size));
   inputs.insert(inputs.end(), 4, bias);

@@ -6,9 +6,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 ZelkOpInfo_V2_0 Mul(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& out) {
   return Describe(18, {a, b}, {out});
 }

@@ -11,9 +11,9 @@
 #include <type_traits>
 
 #include "framework/registration.h"
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -66,15 +66,7 @@ Shape_V2_0 MakeShape(std::vector<uint32_t> dims) { return {{std::move(dims)}}; }
 
 class OpApiV2Test : public testing::Test {
  protected:
-  OpApiV2Test() { zelk_platform::KeepLog(true); }
-  ~OpApiV2Test() override { zelk_platform::KeepLog(false); }
-
-  static std::vector<std::string> Log() {
-    std::vector<std::string> lines;
-    for (const auto& line : zelk_platform::TakeLog()) lines.push_back(line.text);
-    return lines;
-  }
-
+  KeptLog log_{2};
   Host host_;
   flatbuf::ZelkOpSerializer serializer_;
   std::deque<std::vector<std::max_align_t>> memory_;
@@ -209,7 +201,8 @@ TEST_F(OpApiV2Test, AHandleThatCantBeRetainedStaysTheHosts) {
        {"clRetainContext", "clRetainCommandQueue", "clRetainDevice", "clRetainBatchVLX"}) {
     zelk_platform::RefuseNext(retain, CL_OUT_OF_RESOURCES);
     EXPECT_EQ(host_.Generate(job), "refused") << retain;
-    EXPECT_THAT(Log(), testing::ElementsAre(testing::HasSubstr("can't be retained, err: -5")));
+    EXPECT_THAT(log_.TakeLines(),
+                testing::ElementsAre(testing::HasSubstr("can't be retained, err: -5")));
     EXPECT_EQ(host_.Generate(job), "") << retain;
   }
 }
@@ -232,8 +225,8 @@ TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {
                          const std::vector<std::string>& pointers) {
     for (size_t i = 0; i < pointers.size(); ++i) {
       CallWithPointers(i, entry_point);
-      EXPECT_THAT(
-          Log(), testing::ElementsAre("ERROR: " + name + " fail. " + pointers[i] + " is nullptr."));
+      EXPECT_THAT(log_.TakeLines(), testing::ElementsAre("ERROR: " + name + " fail. " +
+                                                         pointers[i] + " is nullptr."));
     }
   };
 #define CHECK_POINTERS(name, ...) check(#name, name, {__VA_ARGS__})
@@ -280,7 +273,7 @@ TEST_F(OpApiV2Test, AnOpcodeWithoutOperatorIsReportedAndItsIdStaysUnknown) {
   unsigned char* info = serializer_.SerializeZelkOpInfo(Describe(31000, {}, {}, &reshape));
   EXPECT_TRUE(OpApiV2_createZelkOp(31000, "", info, nullptr, &context, 7, &allocator));
   EXPECT_FALSE(OpApiV2_initialize(context, 7));
-  EXPECT_THAT(Log(),
+  EXPECT_THAT(log_.TakeLines(),
               testing::ElementsAre("ERROR: OpApiV2_createZelkOp: no operator serves opcode 31000 ",
                                    "ERROR: OpApiV2_initialize fail. The context has no op 7."));
   info = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {}, {}, &reshape));

@@ -7,7 +7,7 @@
 
 #include "framework/custom_options.h"
 #include "framework/registration.h"
-#include "platform/android_log.h"
+#include "tests/kept_log.h"
 #include "zelk/op_api.h"
 
 namespace brivon::zelk::ops {
@@ -61,9 +61,7 @@ class RecordingMemory : public HostMemoryInterface {
 
 class OpBaseTest : public testing::Test {
  protected:
-  OpBaseTest() { zelk_platform::KeepLog(true); }
   ~OpBaseTest() override {
-    zelk_platform::KeepLog(false);
     for (void* memory : blocks_) std::free(memory);
   }
 
@@ -87,6 +85,7 @@ class OpBaseTest : public testing::Test {
     return op;
   }
 
+  test::KeptLog log_{2};
   RecordingMemory memory_;
   std::vector<void*> blocks_;
   OperatorAllocator allocator_ = [this](unsigned long size) {
@@ -97,7 +96,7 @@ class OpBaseTest : public testing::Test {
 
 TEST_F(OpBaseTest, FirstVersionCallsListAskAndCreate) {
   GetZelkOpList(nullptr);
-  EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+  EXPECT_EQ(log_.TakeLines().size(), 1u);
   std::vector<std::tuple<int, std::string, std::string>> list;
   GetZelkOpList(&list);
   EXPECT_THAT(list, testing::Contains(std::make_tuple(kOpcode, "", "2_0")));
@@ -148,7 +147,7 @@ TEST_F(OpBaseTest, WithoutMemoryNothingIsCreatedAndTheHostKeepsItsHandles) {
     CreateZelkOp(kOpcode, "", Description(), &delegate, &op, allocator);
     EXPECT_EQ(op.get(), kept);
     EXPECT_NE(delegate, nullptr);
-    EXPECT_EQ(zelk_platform::TakeLog().size(), 1u);
+    EXPECT_EQ(log_.TakeLines().size(), 1u);
   }
 }
 
@@ -316,9 +315,7 @@ TEST_F(OpBaseTest, MalformedCustomOptionsCountAsNone) {
   info.custom_option_size = 1;
   OperatorHandle op = Create(info, Delegate());
   EXPECT_TRUE(static_cast<Probe&>(*op).custom_options.json.is_null());
-  const auto log = zelk_platform::TakeLog();
-  ASSERT_EQ(log.size(), 1u);
-  EXPECT_EQ(log[0].priority, 6);
+  EXPECT_THAT(log_.TakeLines(), testing::ElementsAre(testing::StartsWith("ERROR: ")));
   EXPECT_FALSE(ZelkOpBase::IsCustomOptionExist(info, "flag"));
 }
 

@@ -12,8 +12,6 @@ namespace {
 
 using enum TensorDataType;
 using enum BuiltinOperator;
-using Dims = std::vector<uint32_t>;
-using Tensors = std::vector<Tensor_V2_0>;
 
 // Quantised in steps of 1/2 around 0.
 Tensor_V2_0 Make(TensorDataType type, Dims dims) {

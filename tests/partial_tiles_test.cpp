@@ -9,7 +9,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kAdd = 0;
 constexpr int kFloor = 8;
@@ -38,7 +37,7 @@ class PartialTilesTest : public testing::TestWithParam<Elementwise> {
  protected:
   PartialTilesTest() {
     const Tensor_V2_0 tensor = MakeTensor(GetParam().type, {2, 8}, 1, 0);
-    std::vector<Tensor_V2_0> inputs(GetParam().inputs, tensor);
+    Tensors inputs(GetParam().inputs, tensor);
     if (GetParam().opcode == kPow) inputs[1].shape.dims = {1};
     softmax_.mBeta = log_softmax_.mBeta = 1;
     softmax_.mAxis = log_softmax_.mAxis = 1;

@@ -11,7 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
-using Dims = std::vector<uint32_t>;
 constexpr char kShuffle[] = "VLXEXT_PIXEL_SHUFFLE";
 constexpr char kUnshuffle[] = "VLXEXT_PIXEL_UNSHUFFLE";
 
@@ -63,8 +62,7 @@ TEST(PixelShuffleTest, TheFactorIsLoggedForWhoeverAsks) {
 }
 
 TEST(PixelUnshuffleTest, ReasonsOfTheSupportCheck) {
-  const auto int8 = [](Dims dims) { return MakeTensor(Int8, std::move(dims), 0.5f, 0); };
-  const Tensor_V2_0 wide = int8({1, 8, 8, 3}), deep = int8({1, 4, 4, 12});
+  const Tensor_V2_0 wide = I8({1, 8, 8, 3}), deep = I8({1, 4, 4, 12});
   const char* const factor = "[VLX NN] PixelUnshuffle::IsSupported: downscale_factor is illegal.";
   const struct {
     Tensor_V2_0 input, output;
@@ -72,12 +70,12 @@ TEST(PixelUnshuffleTest, ReasonsOfTheSupportCheck) {
     const char* reason;
   } cases[] = {
       {wide, deep, nullptr, ""},
-      {wide, int8({1, 2, 16, 6}), "{\"downscale_factor\": 9}", ""},
+      {wide, I8({1, 2, 16, 6}), "{\"downscale_factor\": 9}", ""},
       {wide, deep, "null", ""},
       {MakeTensor(Int64, {4, 4, 8}), deep, nullptr, "Input data type(Int64) is not supported!"},
       {MakeTensor(Int16, {4, 4, 8}), MakeTensor(UInt16, {4, 4, 8}), nullptr,
        "Input data type is not equal to output data type"},
-      {wide, int8({1, 4, 4, 8}), nullptr,
+      {wide, I8({1, 4, 4, 8}), nullptr,
        "[VLX NN] PixelUnshuffle::IsSupported: input/output size is illegal."},
       {wide, MakeTensor(Int8, {1, 4, 4, 12}, 0.5f, 1), "{\"downscale_factor\": 0}",
        "Input 0 quant parms is not equal to output 0 quant parms"},
@@ -100,26 +98,26 @@ TEST(PixelShuffleTest, TilesAreTheSmallestThatBecomePixels) {
        nullptr,
        {2, 10, 16, 32},
        {1, 1, 1, 32},
-       {{{{1, 1, 1, 32}}}, {{{0, 3, 5, 0}}}},
-       {{{{1, 2, 2, 8}}}, {{{0, 6, 10, 0}}}}},
+       At({1, 1, 1, 32}, {0, 3, 5, 0}),
+       At({1, 2, 2, 8}, {0, 6, 10, 0})},
       {kShuffle,
        "{\"upscale_factor\": 4}",
        {10, 16, 32},
        {1, 1, 32},
-       {{{{1, 1, 32}}}, {{{3, 5, 0}}}},
-       {{{{4, 4, 2}}}, {{{12, 20, 0}}}}},
+       At({1, 1, 32}, {3, 5, 0}),
+       At({4, 4, 2}, {12, 20, 0})},
       {kUnshuffle,
        nullptr,
        {2, 10, 16, 32},
        {1, 2, 2, 32},
-       {{{{1, 4, 6, 3}}}, {{{0, 4, 2, 0}}}},
-       {{{{1, 2, 3, 12}}}, {{{0, 2, 1, 0}}}}},
+       At({1, 4, 6, 3}, {0, 4, 2, 0}),
+       At({1, 2, 3, 12}, {0, 2, 1, 0})},
       {kUnshuffle,
        "{\"downscale_factor\": 3}",
        {10, 16, 32},
        {3, 3, 32},
-       {{{{3, 7, 2}}}, {{{6, 3, 0}}}},
-       {{{{1, 2, 18}}}, {{{2, 1, 0}}}}},
+       At({3, 7, 2}, {6, 3, 0}),
+       At({1, 2, 18}, {2, 1, 0})},
   };
   for (const auto& c : cases) {
     Dims single_channels = c.tensor;

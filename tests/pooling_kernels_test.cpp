@@ -14,8 +14,6 @@ namespace {
 
 using testing::HasSubstr;
 using Activation = ActivationFunctionType;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 const std::string kAverageKernel = "_kernel_output_s0___outermost___block_id_x4521cda1adbc3d926eda";
 

@@ -11,26 +11,11 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::Each;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
-using Pads = std::vector<std::pair<int32_t, int32_t>>;
 
 constexpr int kPools[] = {kAveragePool, kMaxPool};
 
-Tensor_V2_0 Int8(Dims dims, float scale = 0.5f, int32_t zero_point = 0) {
-  return MakeTensor(Type::Int8, std::move(dims), scale, zero_point);
-}
-
-ShapeOffset At(Dims shape, Dims offset) {
-  ShapeOffset tile;
-  tile.first.dims = std::move(shape);
-  tile.second.offsets = std::move(offset);
-  return tile;
-}
-
 TEST(PoolingTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 input = Int8({1, 10, 10, 8}),
-                    u8 = MakeTensor(Type::UInt8, {1, 10, 10, 8}, 1, 0);
+  const Tensor_V2_0 input = I8({1, 10, 10, 8}), u8 = MakeTensor(Type::UInt8, {1, 10, 10, 8}, 1, 0);
   const Tensor_V2_0 bare = MakeTensor(Type::Int8, {1, 10, 10, 8}),
                     i16 = MakeTensor(Type::Int16, {1});
   Tensor_V2_0 scale_only = input;
@@ -40,7 +25,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   uneven.mStrideW = 1;
   const struct {
     int pool;
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     Pool2DOptions options;
     const char* reason;
   } cases[] = {
@@ -49,37 +34,37 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
       {kAveragePool, {scale_only}, {input}, usual, ""},
       {kAveragePool, {i16, i16}, {input}, usual, "Input number(2) is not supported!"},
       {kAveragePool, {input}, {}, usual, "Output number(0) is not supported!"},
-      {kAveragePool, {Int8({})}, {input}, usual, "Input shape dimension(0) is not supported!"},
+      {kAveragePool, {I8({})}, {input}, usual, "Input shape dimension(0) is not supported!"},
       {kAveragePool,
        {input},
-       {Int8({1, 1, 1, 1, 1})},
+       {I8({1, 1, 1, 1, 1})},
        usual,
        "Output shape dimension(5) is not supported!"},
       {kAveragePool, {i16}, {input}, usual, "Input data type(Int16) is not supported!"},
       {kAveragePool, {input}, {i16}, usual, "Output data type(Int16) is not supported!"},
       {kAveragePool, {input}, {u8}, usual, "Input data type is not equal to output data type"},
       {kAveragePool,
-       {Int8({0, 1, 1, 1})},
+       {I8({0, 1, 1, 1})},
        {input},
        usual,
        "Input batch size (N)(0) is not between 1 and 131072"},
       {kAveragePool,
-       {Int8({kDynamicDimension, 1, 1})},
+       {I8({kDynamicDimension, 1, 1})},
        {input},
        usual,
        "Input height size (H)(-1) is not between 1 and 131072"},
       {kAveragePool,
-       {Int8({0, 4})},
-       {Int8({5, 0})},
+       {I8({0, 4})},
+       {I8({5, 0})},
        usual,
        "Output width size (W)(0) is not between 1 and 131072"},
       {kAveragePool,
        {input},
-       {Int8({4, 4, 131073})},
+       {I8({4, 4, 131073})},
        usual,
        "Output channel size (C)(131073) is not between 1 and 131072"},
       {kAveragePool,
-       {Int8({0})},
+       {I8({0})},
        {input},
        usual,
        "Input channel size(0) is not between 1 and 131072"},
@@ -91,17 +76,17 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
       {kAveragePool, {input}, {input}, Window(3, 0, 1), "Filter width(0) is not between 1 and 128"},
       {kAveragePool,
        {input},
-       {Int8({1, 5, 5, 8}, 0)},
+       {I8({1, 5, 5, 8}, 0)},
        uneven,
        "Stride height is not equal to stride width"},
       {kAveragePool,
        {input},
-       {Int8({1, 5, 5, 8}, 0x1p-22f)},
+       {I8({1, 5, 5, 8}, 0x1p-22f)},
        usual,
        "_real_output_multiplier must be > 0.0 and < 1.0"},
       {kAveragePool,
        {input},
-       {Int8({1, 5, 5, 8}, 0)},
+       {I8({1, 5, 5, 8}, 0)},
        usual,
        "_real_output_multiplier must be > 0.0 and < 1.0"},
       {kAveragePool,
@@ -117,34 +102,30 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
        Window(10, 3, 0),
        "Stride height(0) is not between 1 and 2147483647"},
       {kAveragePool,
-       {Int8({10})},
-       {Int8({10})},
+       {I8({10})},
+       {I8({10})},
        Window(10, 10, 20),
        "Stride height(20) is not between 1 and 16"},
       {kAveragePool, {bare}, {input}, usual, "Input 0 has no scale"},
       {kAveragePool,
        {input},
-       {Int8({1, 5, 5, 8}, 1, 128)},
+       {I8({1, 5, 5, 8}, 1, 128)},
        usual,
        "Output 0 zero point(128) is not between -128 and 127"},
 
       {kMaxPool, {input}, {input}, usual, ""},
       {kMaxPool, {input}, {scale_only}, usual, ""},
       {kMaxPool, {u8, u8}, {u8}, usual, "Input number(2) is not supported!"},
-      {kMaxPool, {Int8({1, 10, 10})}, {input}, usual, "Input shape dimension(3) is not supported!"},
-      {kMaxPool,
-       {input},
-       {Int8({10, 10, 8})},
-       usual,
-       "Output shape dimension(3) is not supported!"},
+      {kMaxPool, {I8({1, 10, 10})}, {input}, usual, "Input shape dimension(3) is not supported!"},
+      {kMaxPool, {input}, {I8({10, 10, 8})}, usual, "Output shape dimension(3) is not supported!"},
       {kMaxPool, {u8}, {input}, usual, "Input data type is not equal to output data type"},
       {kMaxPool,
        {input},
-       {Int8({1, 0, 5, 8})},
+       {I8({1, 0, 5, 8})},
        usual,
        "Output height size (H)(0) is not between 1 and 131072"},
-      {kMaxPool, {input}, {Int8({2, 5, 5, 9})}, usual, "Input N is not equal to Output N"},
-      {kMaxPool, {input}, {Int8({1, 5, 5, 9})}, uneven, "Input C is not equal to Output C"},
+      {kMaxPool, {input}, {I8({2, 5, 5, 9})}, usual, "Input N is not equal to Output N"},
+      {kMaxPool, {input}, {I8({1, 5, 5, 9})}, uneven, "Input C is not equal to Output C"},
       {kMaxPool, {input}, {input}, uneven, "strideH is not equal to strideW"},
       {kMaxPool, {input}, {input}, Window(17, 0, 0), "strideH(0) is not between 1 and 131072"},
       {kMaxPool, {input}, {input}, Window(17, 0, 1), "filterHeight(17) is not between 1 and 16"},
@@ -163,7 +144,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
        "Input 0 has no scale"},
       {kMaxPool,
        {input},
-       {Int8({1, 5, 5, 8}, 0)},
+       {I8({1, 5, 5, 8}, 0)},
        usual,
        "Input scale(0.5) can't be brought to output scale(0)"},
   };
@@ -181,7 +162,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
 TEST(PoolingTest, FusesTheReluFamilyAlone) {
   flatbuf::ZelkOpSerializer serializer;
   for (const int pool : kPools) {
-    unsigned char* info = serializer.SerializeZelkOpInfo(Describe(pool, {Int8({8})}, {Int8({8})}));
+    unsigned char* info = serializer.SerializeZelkOpInfo(Describe(pool, {I8({8})}, {I8({8})}));
     std::string answers;
     for (uint32_t activation = 0; activation < 6; ++activation) {
       answers += OpApiV2_isActivationSupportedFn(info, activation) ? '1' : '0';
@@ -230,7 +211,7 @@ TEST(PoolingTest, ProposedTiles) {
 
 TEST(PoolingTest, MaxPoolWantsRowsInBlocksOf128) {
   Pool2DOptions options = Window(2, 2, 2);
-  const Tensor_V2_0 tensor = Int8({1, 4, 4, 8});
+  const Tensor_V2_0 tensor = I8({1, 4, 4, 8});
   Host host;
   const uint32_t max = host.Create(Describe(kMaxPool, {tensor}, {tensor}, &options));
   const uint32_t average = host.Create(Describe(kAveragePool, {tensor}, {tensor}, &options));
@@ -328,7 +309,7 @@ TEST(PoolingTest, OutputTiles) {
   };
   for (auto c : cases) {
     Host host;
-    host.Create(Describe(c.pool, {Int8(c.input)}, {Int8(c.output)}, &c.options));
+    host.Create(Describe(c.pool, {I8(c.input)}, {I8(c.output)}, &c.options));
     const std::vector<ShapeOffset> result = host.GetOutputShapeOffset({c.tile});
     ASSERT_EQ(result.size(), 1u);
     EXPECT_EQ(result[0].first.dims, c.result.first.dims);
@@ -363,8 +344,8 @@ TEST(PoolingTest, TilesOfWholeWindowsCoverTheOutputOnce) {
                {{0, 0}, {rows.before, rows.after}, {columns.before, columns.after}, {0, 0}});
     for (const int pool : kPools) {
       Host host;
-      host.Create(Describe(pool, {Int8({1, uint32_t(rows.size), uint32_t(columns.size), 8})},
-                           {Int8({1, height, width, 8})}, &options));
+      host.Create(Describe(pool, {I8({1, uint32_t(rows.size), uint32_t(columns.size), 8})},
+                           {I8({1, height, width, 8})}, &options));
       std::vector<int> covered(height * width);
       for (int y = 0; y < rows.Outputs(); y += rows.tile) {
         for (int x = 0; x < columns.Outputs(); x += columns.tile) {

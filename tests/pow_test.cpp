@@ -6,35 +6,31 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
 constexpr int kPow = 78;
 
 TEST(PowTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {2, 3, 64});
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {2, 3, 64});
-  const auto shaped = [](std::vector<uint32_t> dims) {
-    return MakeTensor(Type::Float16, std::move(dims));
-  };
-  const Tensor_V2_0 one = shaped({1});
+  const Tensor_V2_0 one = F16({1});
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{f16, one, one}, {f16}, "Input number(3) is not supported!"},
       {{f16, one}, {f16, f16}, "Output number(2) is not supported!"},
-      {{shaped({1, 1, 1, 1, 1}), one}, {f16}, "Input shape dimension(5) is not supported!"},
-      {{f16, shaped({1, 1})}, {f16}, "Input shape dimension(2) is not supported!"},
-      {{f16, one}, {shaped({3, 64})}, "Output shape dimension(2) is not supported!"},
-      {{f16, shaped({2})}, {f16}, "input 1 shape is not equal to 1"},
+      {{F16({1, 1, 1, 1, 1}), one}, {f16}, "Input shape dimension(5) is not supported!"},
+      {{f16, F16({1, 1})}, {f16}, "Input shape dimension(2) is not supported!"},
+      {{f16, one}, {F16({3, 64})}, "Output shape dimension(2) is not supported!"},
+      {{f16, F16({2})}, {f16}, "input 1 shape is not equal to 1"},
       {{MakeTensor(Type::Int8, {4}), one}, {one}, "Input data type(Int8) is not supported!"},
       {{f16, MakeTensor(Type::Int32, {1})}, {f16}, "Input data type(Int32) is not supported!"},
       {{f16, one}, {f32}, "Input data type is not equal to output data type"},
-      {{shaped({4, 0xFFFFFFFE}), one},
-       {shaped({4, 4})},
+      {{F16({4, 0xFFFFFFFE}), one},
+       {F16({4, 4})},
        "Dim 1 of Input 0(-2) is not between 1 and 131072"},
-      {{shaped({4, 4}), one}, {shaped({0, 4})}, "Dim 0 of Output 0(0) is not between 1 and 131072"},
+      {{F16({4, 4}), one}, {F16({0, 4})}, "Dim 0 of Output 0(0) is not between 1 and 131072"},
       {{f16, MakeTensor(Type::Float32, {1})}, {f16}, ""},
-      {{shaped({kDynamicDimension}), one}, {shaped({kDynamicDimension})}, ""},
+      {{F16({kDynamicDimension}), one}, {F16({kDynamicDimension})}, ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(kPow, c.inputs, c.outputs)), c.reason);

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
@@ -6,26 +7,23 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kPRelu = 54;
 
 TEST(PReluTest, ReasonsOfTheSupportCheck) {
-  const auto shaped = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
-  const Tensor_V2_0 input = shaped({2, 4, 4, 8}), alpha = shaped({8});
+  const Tensor_V2_0 input = I8({2, 4, 4, 8}), alpha = I8({8});
   Tensor_V2_0 per_channel = input, several = alpha;
   per_channel.quant_params.per_channel_quant = true;
   several.quant_params.scale = {0.5f, 0.25f};
   const char* const broadcast = "[VLX NN] PRelu:: Not support 2/3/4D alpha with boradcast for now.";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{input}, {input}, "Input number(1) is not supported!"},
       {{input, alpha}, {}, "Output number(0) is not supported!"},
-      {{shaped({}), alpha}, {alpha}, "Input shape dimension(0) is not supported!"},
-      {{input, shaped({1, 1, 1, 1, 1})}, {input}, "Input shape dimension(5) is not supported!"},
-      {{alpha, shaped({1, 1, 8})}, {shaped({1, 8})}, "Output shape dimension(2) is not supported!"},
+      {{I8({}), alpha}, {alpha}, "Input shape dimension(0) is not supported!"},
+      {{input, I8({1, 1, 1, 1, 1})}, {input}, "Input shape dimension(5) is not supported!"},
+      {{alpha, I8({1, 1, 8})}, {I8({1, 8})}, "Output shape dimension(2) is not supported!"},
       {{MakeTensor(Type::Int16, {8}), alpha}, {alpha}, "Input data type(Int16) is not supported!"},
       {{input, MakeTensor(Type::UInt8, {8}, 0.5f, 0)},
        {input},
@@ -33,18 +31,18 @@ TEST(PReluTest, ReasonsOfTheSupportCheck) {
       {{alpha, alpha},
        {MakeTensor(Type::UInt8, {8}, 0.5f, 0)},
        "Input data type is not equal to output data type"},
-      {{shaped({4, 0}), alpha}, {input}, "Output shape dimension(4) is not supported!"},
-      {{input, shaped({4, 0})}, {input}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
-      {{input, shaped({4, 8})}, {input}, broadcast},
-      {{input, shaped({8, 1})}, {input}, broadcast},
+      {{I8({4, 0}), alpha}, {input}, "Output shape dimension(4) is not supported!"},
+      {{input, I8({4, 0})}, {input}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {{input, I8({4, 8})}, {input}, broadcast},
+      {{input, I8({8, 1})}, {input}, broadcast},
       {{per_channel, alpha}, {input}, "[VLX NN] PRelu:: Not support per-channel quant for now."},
       {{input, MakeTensor(Type::Int8, {8})}, {input}, "Input 1 has no scale"},
       {{input, several}, {input}, "Not support per channel quant"},
       {{input, alpha}, {input}, ""},
-      {{input, shaped({1, 1, 1, 8})}, {input}, ""},
-      {{input, shaped({1})}, {input}, ""},
-      {{shaped({2, 3}), shaped({3, 2})}, {shaped({2, 3})}, ""},
-      {{input, shaped({1, kDynamicDimension})}, {input}, ""},
+      {{input, I8({1, 1, 1, 8})}, {input}, ""},
+      {{input, I8({1})}, {input}, ""},
+      {{I8({2, 3}), I8({3, 2})}, {I8({2, 3})}, ""},
+      {{input, I8({1, kDynamicDimension})}, {input}, ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(kPRelu, c.inputs, c.outputs)), c.reason);
@@ -100,19 +98,26 @@ TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
   EXPECT_EQ(log.Take(), "");
 }
 
-TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShape) {
-  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
-  const ZelkOpInfo_V2_0 info = Describe(kPRelu, {tensor({2, 3}), tensor({3, 2})}, {tensor({2, 3})});
-  Host host;
-  host.Create(info);
-  const std::string launch = host.Generate(WholeTile(info));
-  EXPECT_NE(launch.find("{3 2 1 1 3 2 1 1 2 3 1 1 1 2 6 6 1 3 6 6 1 3 6 6}, "), launch.npos)
-      << launch;
+TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShapeOrPitch) {
+  const struct {
+    Dims alpha, pitch;
+    const char* extents_and_strides;
+  } cases[] = {
+      {{3, 2}, {3, 2}, "{3 2 1 1 3 2 1 1 2 3 1 1 1 2 6 6 1 3 6 6 1 3 6 6}, "},
+      {{2, 3}, {4, 5}, "{3 2 1 1 3 2 1 1 3 2 1 1 1 5 20 20 1 3 6 6 1 3 6 6}, "},
+  };
+  for (const auto& c : cases) {
+    const ZelkOpInfo_V2_0 info = Describe(kPRelu, {I8({2, 3}), I8(c.alpha)}, {I8({2, 3})});
+    Tile tile = WholeTile(info);
+    tile.inputs[1].pitch = c.pitch;
+    Host host;
+    host.Create(info);
+    EXPECT_THAT(host.Generate(tile), testing::HasSubstr(c.extents_and_strides));
+  }
 }
 
 TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
-  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
-  const Tensor_V2_0 unknown = tensor({kDynamicDimension, kDynamicDimension});
+  const Tensor_V2_0 unknown = I8({kDynamicDimension, kDynamicDimension});
   Host host;
   host.Create(Describe(kPRelu, {unknown, unknown}, {unknown}));
   const Operand whole{kL1, {4, 8}};
@@ -120,9 +125,8 @@ TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
 }
 
 TEST(PReluTest, ASingleSlopeNeedsNoSize) {
-  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
   Host host;
-  host.Create(Describe(kPRelu, {tensor({4, 192}), tensor({1})}, {tensor({4, 192})}));
+  host.Create(Describe(kPRelu, {I8({4, 192}), I8({1})}, {I8({4, 192})}));
   const Operand data{kL1, {4, 64}, {}, {}, {0, 64}};
   TileJob_V2_0 job = host.MakeJob(Tile{{data, {kL1, {1}}}, {data}});
   const std::string launch = host.Generate(job);
@@ -134,7 +138,6 @@ TEST(PReluTest, ASingleSlopeNeedsNoSize) {
 
 // The data is cut while alpha stays whole, or is cut less.
 TEST(PReluTest, EachTileFindsItsOwnSlopes) {
-  const auto tensor = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
   const struct {
     Dims alpha, alpha_offset, input_offset;
     std::string start;  // nothing: refused
@@ -152,7 +155,7 @@ TEST(PReluTest, EachTileFindsItsOwnSlopes) {
   KeptLog log(4);
   for (const auto& c : cases) {
     Host host;
-    host.Create(Describe(kPRelu, {tensor({1, 4, 4, 192}), tensor(c.alpha)}, {tensor(tile)}));
+    host.Create(Describe(kPRelu, {I8({1, 4, 4, 192}), I8(c.alpha)}, {I8(tile)}));
     const std::string launch = host.Generate(
         Tile{{{kL1, tile, {}, {}, c.input_offset}, {kL1, c.alpha, {}, {}, c.alpha_offset}},
              {{kL1, tile, {}, {}, c.input_offset}}});

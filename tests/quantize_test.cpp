@@ -11,8 +11,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
 

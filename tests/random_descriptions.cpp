@@ -13,8 +13,6 @@ namespace {
 using enum TensorDataType;
 using enum BuiltinOperator;
 using enum OwnOperator;
-using Dims = std::vector<uint32_t>;
-using Tensors = std::vector<Tensor_V2_0>;
 using Types = std::initializer_list<TensorDataType>;
 
 constexpr Types kBytes = {Int8, UInt8};

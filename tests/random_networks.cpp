@@ -10,8 +10,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Tensors = std::vector<Tensor_V2_0>;
 using Shapes = std::vector<Shape_V2_0>;
 using Tiles = std::vector<ShapeOffset>;  // one for each operand of a side
 

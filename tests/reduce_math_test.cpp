@@ -10,8 +10,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::HasSubstr;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Axes = std::vector<int32_t>;
 
 constexpr int kSum = 74, kMean = 40;
@@ -28,14 +26,8 @@ struct Reduction {
   }
 };
 
-Tensor_V2_0 UInt8(Dims dims, float scale = 0.5f, int32_t zero_point = 0) {
-  return MakeTensor(Type::UInt8, std::move(dims), scale, zero_point);
-}
-
-ShapeOffset At(const Dims& shape, const Dims& offset) { return {{{shape}}, {{offset}}}; }
-
 TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 rows = UInt8({4, 8}), row = UInt8({4});
+  const Tensor_V2_0 rows = U8({4, 8}), row = U8({4});
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {4}, 1, 0), i16 = MakeTensor(Type::Int16, {4, 8});
   Tensor_V2_0 scale_only = rows;
   scale_only.quant_params.zero_point.clear();
@@ -45,39 +37,39 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
     const char* reason;
   } cases[] = {
       {{kMean, rows, row}, ""},
-      {{kSum, UInt8({2, 3}), UInt8({2}, 1)}, ""},
-      {{kMean, UInt8({2, 3, 4}), UInt8({2, 3, 1})}, ""},
+      {{kSum, U8({2, 3}), U8({2}, 1)}, ""},
+      {{kMean, U8({2, 3, 4}), U8({2, 3, 1})}, ""},
       {{kMean, rows, row, {1, -1, 1, 63}}, ""},
       {{kMean, scale_only, row}, ""},
-      {{kMean, UInt8({kDynamicDimension, 8}), UInt8({kDynamicDimension})}, ""},
-      {{kMean, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
-      {{kMean, rows, UInt8({})}, "Output shape dimension(0) is not supported!"},
+      {{kMean, U8({kDynamicDimension, 8}), U8({kDynamicDimension})}, ""},
+      {{kMean, U8({}), row}, "Input shape dimension(0) is not supported!"},
+      {{kMean, rows, U8({})}, "Output shape dimension(0) is not supported!"},
       {{kMean, i16, row}, "Input data type(Int16) is not supported!"},
       {{kMean, rows, i16}, "Output data type(Int16) is not supported!"},
       {{kMean, rows, i8}, "Input data type is not equal to output data type"},
-      {{kMean, UInt8({0, 8}), row}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
+      {{kMean, U8({0, 8}), row}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
       {{kMean, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{kMean, rows, UInt8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {{kMean, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
       {{kMean, rows, row, {64}}, "axis(64) is not between -2 and 63"},
       {{kMean, rows, row, {-3}}, "axis(-3) is not between -2 and 63"},
-      {{kMean, UInt8({1, 8}), UInt8({8}), {0}}, kTooFew},
+      {{kMean, U8({1, 8}), U8({8}), {0}}, kTooFew},
       {{kMean, rows, rows, {2}}, kTooFew},
-      {{kMean, UInt8({4, kDynamicDimension}), row}, kTooFew},
-      {{kMean, UInt8({65535, 65535}), UInt8({1, 1}), {0, 1}}, kTooFew},
-      {{kMean, UInt8({2, 3, 4}), UInt8({6})}, "Output shape dimension(1) is not supported!"},
-      {{kMean, UInt8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
-      {{kMean, UInt8({8, 65536}), UInt8({65536}), {0}}, ""},
+      {{kMean, U8({4, kDynamicDimension}), row}, kTooFew},
+      {{kMean, U8({65535, 65535}), U8({1, 1}), {0, 1}}, kTooFew},
+      {{kMean, U8({2, 3, 4}), U8({6})}, "Output shape dimension(1) is not supported!"},
+      {{kMean, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
+      {{kMean, U8({8, 65536}), U8({65536}), {0}}, ""},
       {{kMean, rows, MakeTensor(Type::UInt8, {4})}, "Output 0 has no scale"},
-      {{kMean, rows, UInt8({4}, 0)}, "Output 0 scale is 0"},
-      {{kMean, rows, UInt8({4}, 1, -1)}, "Output 0 zero point(-1) is not between 0 and 255"},
+      {{kMean, rows, U8({4}, 0)}, "Output 0 scale is 0"},
+      {{kMean, rows, U8({4}, 1, -1)}, "Output 0 zero point(-1) is not between 0 and 255"},
       {{kSum, rows, row}, "The multiplier of the sum(1) is not between 0 and 1"},
-      {{kMean, rows, UInt8({4}, 0.03125f)}, "The multiplier of the sum(2) is not between 0 and 1"},
-      {{kSum, UInt8({4, 8}, 0), row}, "The multiplier of the sum(0) is not between 0 and 1"},
+      {{kMean, rows, U8({4}, 0.03125f)}, "The multiplier of the sum(2) is not between 0 and 1"},
+      {{kSum, U8({4, 8}, 0), row}, "The multiplier of the sum(0) is not between 0 and 1"},
   };
   for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.reduction.Describe()), c.reason);
 
   // An output of the wrong shape has no reason, so Refusal can't show it.
-  const Reduction wrong{kMean, UInt8({2, 3, 4}), UInt8({2, 3, 4})};
+  const Reduction wrong{kMean, U8({2, 3, 4}), U8({2, 3, 4})};
   KeptLog log(1);
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "";
@@ -101,7 +93,7 @@ TEST(ReduceMathTest, BasicTiles) {
   };
   for (const auto& [dims, expected] : tiles) {
     for (size_t config = 1; config <= expected.size(); ++config) {
-      Reduction reduction{kMean, UInt8(dims), UInt8(dims), {}};
+      Reduction reduction{kMean, U8(dims), U8(dims), {}};
       for (size_t axis = 0; axis < dims.size(); ++axis) {
         if ((config >> (dims.size() - 1 - axis) & 1) == 0) continue;
         reduction.axes.push_back(static_cast<int32_t>(axis));
@@ -140,7 +132,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
        "accTemp 1 4\n"},
   };
   for (const auto& c : cases) {
-    const Reduction reduction{kMean, UInt8(c.input), UInt8(c.output), c.axes};
+    const Reduction reduction{kMean, U8(c.input), U8(c.output), c.axes};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_EQ(host.GetFusionInfo().type, kTileFusion);
@@ -152,7 +144,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
     EXPECT_EQ(host.requests, c.request);
   }
 
-  const Reduction longer{kMean, UInt8({6, 9}), UInt8({6, 1, 1})};
+  const Reduction longer{kMean, U8({6, 9}), U8({6, 1, 1})};
   Host host;
   host.Create(longer.Describe());
   KeptLog log(4);
@@ -161,7 +153,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
 }
 
 TEST(ReduceMathTest, TilesMayHaveMoreOuterDimensions) {
-  const Reduction mean{kMean, UInt8({3, 4, 6, 8}), UInt8({3, 4, 6}), {-1}};
+  const Reduction mean{kMean, U8({3, 4, 6, 8}), U8({3, 4, 6}), {-1}};
   Host host;
   host.Create(mean.Describe());
   const std::vector<ShapeOffset> outputs =
@@ -211,7 +203,7 @@ TEST(ReduceMathTest, EachPlacementHasItsProgram) {
 }
 
 TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
-  const Reduction mean{kMean, UInt8({4, 300}), UInt8({4, 1}), {1}};
+  const Reduction mean{kMean, U8({4, 300}), U8({4, 1}), {1}};
   Host host;
   host.Create(mean.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -221,7 +213,7 @@ TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
 }
 
 TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
-  const Reduction mean{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}};
+  const Reduction mean{kMean, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
   const Tile tile{{{kL1, {1, 1, 8}}}, {{kL1, {1}}}};
   Host host;
   host.Create(mean.Describe());
@@ -236,7 +228,7 @@ TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
 TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
   const Tile tile{{{kL1, {4, 8}}}, {{kL2, {4}}}};
   const std::string empty = "launch empty_test_bin:empty 256/64 \"reducemath_L3_Q0\" after 0\n";
-  const Reduction mean{kMean, UInt8({4, 8}), UInt8({4})};
+  const Reduction mean{kMean, U8({4, 8}), U8({4})};
   Host host;
   host.Create(mean.Describe());
   KeptLog log(1);
@@ -249,7 +241,7 @@ TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
 }
 
 TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
-  const Reduction mean{kMean, UInt8({4, 5, 8}), UInt8({1}), {0, 1, 2}};
+  const Reduction mean{kMean, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
   Host host;
   host.Create(mean.Describe());
   host.RequestInternalMemory({});
@@ -268,7 +260,7 @@ TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
 }
 
 TEST(ReduceMathTest, RefusedArgumentsEndTheProcess) {
-  const Reduction mean{kMean, UInt8({4, 8}), UInt8({4})};
+  const Reduction mean{kMean, U8({4, 8}), U8({4})};
   Host host;
   host.Create(mean.Describe());
   const std::pair<int, const char*> texts[] = {

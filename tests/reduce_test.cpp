@@ -11,8 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using testing::HasSubstr;
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Axes = std::vector<int32_t>;
 
 constexpr int kMax = 82, kMin = 89, kAny = 91;
@@ -33,10 +31,6 @@ struct Reduction {
   }
 };
 
-Tensor_V2_0 UInt8(Dims dims) { return MakeTensor(Type::UInt8, std::move(dims), 0.5f, 3); }
-
-ShapeOffset At(const Dims& shape, const Dims& offset) { return {{{shape}}, {{offset}}}; }
-
 std::string Text(const std::vector<ShapeOffset>& tiles) {
   std::string text;
   for (const auto& [shape, offset] : tiles) {
@@ -46,7 +40,7 @@ std::string Text(const std::vector<ShapeOffset>& tiles) {
 }
 
 TEST(ReduceTest, ReasonsOfTheSupportCheck) {
-  const Tensor_V2_0 rows = UInt8({4, 8}), row = UInt8({4});
+  const Tensor_V2_0 rows = U8({4, 8}), row = U8({4});
   const Tensor_V2_0 i8 = MakeTensor(Type::Int8, {4}, 1, 0), truth = MakeTensor(Type::Bool, {4, 8});
   const Tensor_V2_0 bare = MakeTensor(Type::UInt8, {4});
   Tensor_V2_0 scale_only = rows;
@@ -56,30 +50,30 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
     const char* reason;
   } cases[] = {
       {{kMax, rows, row}, ""},
-      {{kMin, rows, UInt8({4, 1}), {1, -1}, true}, ""},
+      {{kMin, rows, U8({4, 1}), {1, -1}, true}, ""},
       {{kAny, truth, MakeTensor(Type::Bool, {8}), {0}}, ""},
-      {{kMax, UInt8({kDynamicDimension, 8}), row}, ""},
-      {{kMax, UInt8({4, 65535}), row}, ""},
-      {{kMax, UInt8({131072, 8}), UInt8({131072})}, ""},
-      {{kMax, rows, UInt8({1}), {0, 1}}, ""},
+      {{kMax, U8({kDynamicDimension, 8}), row}, ""},
+      {{kMax, U8({4, 65535}), row}, ""},
+      {{kMax, U8({131072, 8}), U8({131072})}, ""},
+      {{kMax, rows, U8({1}), {0, 1}}, ""},
       {{kMax, scale_only, row}, ""},
       {{kMin, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
-      {{kMax, UInt8({}), row}, "Input shape dimension(0) is not supported!"},
-      {{kMax, rows, UInt8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
+      {{kMax, U8({}), row}, "Input shape dimension(0) is not supported!"},
+      {{kMax, rows, U8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
       {{kMax, MakeTensor(Type::Float32, {4, 8}), row},
        "Input data type(Float32) is not supported!"},
       {{kAny, i8, truth}, "Input data type(Int8) is not supported!"},
       {{kAny, truth, i8}, "Output data type(Int8) is not supported!"},
       {{kMin, rows, i8}, "Input data type is not equal to output data type"},
-      {{kMax, UInt8({4, 0}), row}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {{kMax, U8({4, 0}), row}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
       {{kMax, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{kMax, rows, UInt8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {{kMax, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
       {{kMax, rows, row, {1, 2}}, "axis(2) is not between -2 and 1"},
       {{kMax, rows, row, {-3}}, "axis(-3) is not between -2 and 1"},
       {{kMax, rows, row, {1}, true}, "Output shape dimension(1) is not supported!"},
-      {{kMax, UInt8({2, 4, 8}), row}, "Output shape dimension(1) is not supported!"},
-      {{kMax, UInt8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
-      {{kMax, UInt8({65536}), UInt8({1})}, "Dim 0 of Input 0(65536) is not between 1 and 65535"},
+      {{kMax, U8({2, 4, 8}), row}, "Output shape dimension(1) is not supported!"},
+      {{kMax, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
+      {{kMax, U8({65536}), U8({1})}, "Dim 0 of Input 0(65536) is not between 1 and 65535"},
       {{kMax, rows, bare}, "Output 0 has no scale"},
       {{kMax, rows, MakeTensor(Type::UInt8, {4}, 0, 0)},
        "Input scale(0.5) can't be brought to output scale(0)"},
@@ -118,7 +112,7 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
       {{300}, {0}, ""},
   };
   for (const auto& c : cases) {
-    Reduction reduction{kMax, UInt8(c.input), UInt8(Dims(c.input.size(), 1)), c.axes, true};
+    Reduction reduction{kMax, U8(c.input), U8(Dims(c.input.size(), 1)), c.axes, true};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
@@ -133,7 +127,7 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
 }
 
 TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
-  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})};
+  Reduction reduction{kMax, U8({4, 8}), U8({4})};
   std::vector<std::max_align_t> memory;
   MemDelegateHandle delegate(nullptr, [](MemDelegate*) {});
   OperatorHandle op(nullptr, ZelkOpBase::Destroy);
@@ -154,11 +148,8 @@ TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
 TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
   const ShapeOffset tile = At({1, 8, 256}, {0, 0, 256});
   for (const bool keep_dims : {false, true}) {
-    Reduction reduction{kMax,
-                        UInt8({1, 8, 600}),
-                        UInt8(keep_dims ? Dims{1, 1, 600} : Dims{1, 600}),
-                        {1},
-                        keep_dims};
+    Reduction reduction{
+        kMax, U8({1, 8, 600}), U8(keep_dims ? Dims{1, 1, 600} : Dims{1, 600}), {1}, keep_dims};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_TRUE(host.RequestInternalMemory({}));
@@ -174,8 +165,8 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
                  "tileInputShape.Rank\\(\\) == inputRank");
   }
 
-  Reduction huge{kMax, UInt8({65536, 32768, 2}), UInt8({65536, 32768})};
-  Reduction longer{kMax, UInt8({4, 8}), UInt8({4, 1})};
+  Reduction huge{kMax, U8({65536, 32768, 2}), U8({65536, 32768})};
+  Reduction longer{kMax, U8({4, 8}), U8({4, 1})};
   Host host;
   host.Create(huge.Describe());
   KeptLog log(4);
@@ -190,14 +181,14 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
 }
 
 TEST(ReduceTest, TilesMayHaveMoreOuterDimensions) {
-  Reduction rows{kMax, UInt8({4, 8}), UInt8({4})};
+  Reduction rows{kMax, U8({4, 8}), U8({4})};
   Host host;
   host.Create(rows.Describe());
   EXPECT_EQ(Text(host.GetOutputShapeOffset({At({1, 1, 2, 8}, {0, 0, 2, 0})})), "2 at 2");
 }
 
 TEST(ReduceTest, KeptDimensionsNeedAnOutputOfTheSameRank) {
-  Reduction wrong{kMax, UInt8({4, 8}), UInt8({4}), {1}, true};
+  Reduction wrong{kMax, U8({4, 8}), U8({4}), {1}, true};
   Host host;
   host.Create(wrong.Describe());
   KeptLog log(4);
@@ -253,7 +244,7 @@ TEST(ReduceTest, EachReductionHasItsPrograms) {
 
 // Rows of 600 in two halves, of which the second starts a new tile in width as well.
 TEST(ReduceTest, KernelsLearnWhereATileLies) {
-  Reduction reduction{kMax, UInt8({1, 8, 4, 600}), UInt8({1, 4}), {1, -1}};
+  Reduction reduction{kMax, U8({1, 8, 4, 600}), U8({1, 4}), {1, -1}};
   Host host;
   host.Create(reduction.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -270,7 +261,7 @@ TEST(ReduceTest, KernelsLearnWhereATileLies) {
 }
 
 TEST(ReduceTest, BuildOptionsShowInTheLog) {
-  Reduction maximum{kMax, UInt8({4, 8}), UInt8({4})};
+  Reduction maximum{kMax, U8({4, 8}), U8({4})};
   Reduction minimum{kMin, MakeTensor(Type::Int8, {4, 8}, 1, 0), MakeTensor(Type::Int8, {4}, 2, 0)};
   KeptLog log(1);
   Host host;
@@ -297,7 +288,7 @@ TEST(ReduceTest, BuildOptionsShowInTheLog) {
 }
 
 TEST(ReduceTest, TilesThatNoKernelComputes) {
-  Reduction reduction{kMax, UInt8({4, 8}), UInt8({4})}, wrong{kMax, UInt8({4, 8}), UInt8({4}), {}};
+  Reduction reduction{kMax, U8({4, 8}), U8({4})}, wrong{kMax, U8({4, 8}), U8({4}), {}};
   Host host;
   host.Create(reduction.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -326,7 +317,7 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
 }
 
 TEST(ReduceTest, RefusedArgumentsEndTheProcess) {
-  Reduction reduction{kMax, UInt8({4, 8}), MakeTensor(Type::UInt8, {4}, 1, 0)};
+  Reduction reduction{kMax, U8({4, 8}), MakeTensor(Type::UInt8, {4}, 1, 0)};
   Host host;
   host.Create(reduction.Describe());
   host.RequestInternalMemory({});

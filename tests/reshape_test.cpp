@@ -10,35 +10,32 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kReshape = 22;
 
 TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
-  const auto f32 = [](Dims dims) { return MakeTensor(Type::Float32, std::move(dims)); };
   const auto i8 = [](int32_t zero_point) { return MakeTensor(Type::Int8, {6}, 0.5f, zero_point); };
   Tensor_V2_0 no_scale = i8(0);
   no_scale.quant_params.scale.clear();
   const char* const other_quantisation =
       "Tensor A quant params is not equal to Tensor B quant params";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
-      {{f32({1, 4, 4, 2})}, {f32({1, 32})}, ""},
+      {{F32({1, 4, 4, 2})}, {F32({1, 32})}, ""},
       {{MakeTensor(Type::Double, {2})}, {MakeTensor(Type::Double, {2, 1})}, ""},
-      {{f32({6}), f32({2})}, {f32({2, 3})}, "Input number(2) is not supported!"},
-      {{f32({6})}, {}, "Output number(0) is not supported!"},
-      {{f32({1, 1, 1, 1, 6})}, {f32({6})}, "Input shape dimension(5) is not supported!"},
-      {{f32({6})}, {f32({})}, "Output shape dimension(0) is not supported!"},
+      {{F32({6}), F32({2})}, {F32({2, 3})}, "Input number(2) is not supported!"},
+      {{F32({6})}, {}, "Output number(0) is not supported!"},
+      {{F32({1, 1, 1, 1, 6})}, {F32({6})}, "Input shape dimension(5) is not supported!"},
+      {{F32({6})}, {F32({})}, "Output shape dimension(0) is not supported!"},
       {{MakeTensor(Type::Bfloat16, {6})},
-       {f32({6})},
+       {F32({6})},
        "Input data type(Bfloat16) is not supported!"},
-      {{f32({6})}, {MakeTensor(Type::Invalid, {6})}, "Output data type() is not supported!"},
-      {{f32({6})}, {i8(0)}, "Input data type is not equal to output data type"},
-      {{f32({131073})}, {f32({6})}, "Dim 0 of Input 0(131073) is not between 1 and 131072"},
-      {{f32({6})}, {f32({6, 0})}, "Dim 1 of Output 0(0) is not between 1 and 131072"},
-      {{f32({2, 3})}, {f32({7})}, "Input Total Size is not equal to Output Total Size"},
+      {{F32({6})}, {MakeTensor(Type::Invalid, {6})}, "Output data type() is not supported!"},
+      {{F32({6})}, {i8(0)}, "Input data type is not equal to output data type"},
+      {{F32({131073})}, {F32({6})}, "Dim 0 of Input 0(131073) is not between 1 and 131072"},
+      {{F32({6})}, {F32({6, 0})}, "Dim 1 of Output 0(0) is not between 1 and 131072"},
+      {{F32({2, 3})}, {F32({7})}, "Input Total Size is not equal to Output Total Size"},
       {{i8(0)}, {i8(1)}, other_quantisation},
       {{i8(0)}, {no_scale}, other_quantisation},
   };

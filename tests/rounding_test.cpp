@@ -13,7 +13,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kFloor = 8, kLog = 73, kCeil = 104, kRound = 116;
 constexpr char kRowKernel[] = "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255";
@@ -24,24 +23,22 @@ ZelkOpInfo_V2_0 Unary(int opcode, TensorDataType type, const Dims& dims) {
 }
 
 TEST(RoundingTest, ReasonsOfTheSupportChecks) {
-  const auto f16 = [](Dims dims) { return MakeTensor(Float16, std::move(dims)); };
-  const auto f32 = [](Dims dims) { return MakeTensor(Float32, std::move(dims)); };
   const std::string types = "Input data type is not equal to output data type";
   const std::string no_f32 = "data type(Float32) is not supported!";
   const std::string too_large = "Dim 0 of Input 0(131073) is not between 1 and 131072";
   const std::string zero = "Dim 1 of Input 0(0) is not between 1 and 131072";
   const std::string shapes = "Input shape0(2x3) is not equal to output shape0(3x2)";
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     std::string ceil, floor, log, round;
   } cases[] = {
-      {{f16({4, 5})}, {f16({4, 5})}, "", "", "", ""},
-      {{f32({4, 5})}, {f32({4, 5})}, "", "Input " + no_f32, "", ""},
-      {{f16({4, 5})}, {f32({4, 5})}, types, "Output " + no_f32, types, types},
-      {{f16({4, 0})}, {f32({4, 5})}, types, "Output " + no_f32, types, zero},
-      {{f16({2, 3})}, {f16({3, 2})}, shapes, shapes, shapes, ""},
-      {{f16({131073})}, {f16({131072})}, too_large, too_large, too_large, too_large},
-      {{f16({131072, kDynamicDimension})}, {f16({131072, kDynamicDimension})}, "", "", "", ""},
+      {{F16({4, 5})}, {F16({4, 5})}, "", "", "", ""},
+      {{F32({4, 5})}, {F32({4, 5})}, "", "Input " + no_f32, "", ""},
+      {{F16({4, 5})}, {F32({4, 5})}, types, "Output " + no_f32, types, types},
+      {{F16({4, 0})}, {F32({4, 5})}, types, "Output " + no_f32, types, zero},
+      {{F16({2, 3})}, {F16({3, 2})}, shapes, shapes, shapes, ""},
+      {{F16({131073})}, {F16({131072})}, too_large, too_large, too_large, too_large},
+      {{F16({131072, kDynamicDimension})}, {F16({131072, kDynamicDimension})}, "", "", "", ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(kCeil, c.inputs, c.outputs)), c.ceil);
@@ -50,15 +47,15 @@ TEST(RoundingTest, ReasonsOfTheSupportChecks) {
     EXPECT_EQ(Host::Refusal(Describe(kRound, c.inputs, c.outputs)), c.round);
   }
   for (const int opcode : {kCeil, kFloor, kLog, kRound}) {
-    EXPECT_EQ(Host::Refusal(Describe(opcode, {f16({4}), f16({4})}, {f16({4})})),
+    EXPECT_EQ(Host::Refusal(Describe(opcode, {F16({4}), F16({4})}, {F16({4})})),
               "Input number(2) is not supported!");
-    EXPECT_EQ(Host::Refusal(Describe(opcode, {f16({4})}, {})),
+    EXPECT_EQ(Host::Refusal(Describe(opcode, {F16({4})}, {})),
               "Output number(0) is not supported!");
     EXPECT_EQ(Host::Refusal(Unary(opcode, Bfloat16, {1, 1, 1, 1, 4})),
               "Input shape dimension(5) is not supported!");
   }
   for (const char* name : {"CEIL", "nn_Log", "ROUND"}) {
-    EXPECT_EQ(Host::Refusal(DescribeCustom(name, {f32({4})}, {f32({4})})), "");
+    EXPECT_EQ(Host::Refusal(DescribeCustom(name, {F32({4})}, {F32({4})})), "");
   }
 }
 
@@ -106,7 +103,7 @@ TEST(RoundingTest, OperandsOfDynamicDescriptionsMayHaveNoSizeYet) {
           mark_dynamic(info);
           Host host;
           host.Create(info);
-          const ShapeOffset whole{{{known}}, {{{0, 0}}}};
+          const ShapeOffset whole = At(known, {0, 0});
           const Dims made = host.GetOutputShapeOffset({whole}).at(0).first.dims;
           EXPECT_THAT(host.Generate(Tile{{{kL1, known}}, {{kL1, made}}}),
                       HasSubstr("buffer in0+0, buffer out0+0, u32 8, "));
@@ -195,11 +192,6 @@ TEST(RoundingTest, MostKernelsTakeATileAsOneRow) {
 
 TEST(RoundingTest, FloorFollowsATileAlongItsDimensions) {
   const std::string kernel = kFloorKernel;
-  const auto values = [](const std::vector<int32_t>& numbers) {
-    std::string text;
-    for (int32_t number : numbers) text += Word(number) + ", ";
-    return text;
-  };
   const struct {
     Operand input, output;
     std::vector<int32_t> arguments;
@@ -226,7 +218,7 @@ TEST(RoundingTest, FloorFollowsATileAlongItsDimensions) {
     EXPECT_EQ(host.Generate({.inputs = {c.input}, .outputs = {c.output}}),
               "launch " + kernel + "_nn_Floor_L1_bin:" + kernel + " 64x1x1/64x1x1 \"" + kernel +
                   "_L3_Q0\" after 0\n  buffer out0.fast+0, buffer in0.fast+0, " +
-                  values(c.arguments) + "local 1\n");
+                  Words(c.arguments) + ", local 1\n");
   }
 }
 

@@ -6,15 +6,10 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Dims = std::vector<uint32_t>;
-using Type = TensorDataType;
-
 ZelkOpInfo_V2_0 Select(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& condition,
                        const Tensor_V2_0& out) {
   return Describe(123, {a, b, condition}, {out});
 }
-
-Tensor_V2_0 Bools(Dims dims) { return MakeTensor(Type::Bool, std::move(dims)); }
 
 ZelkOpInfo_V2_0 Bytes(float a, float b, float out) {
   return Select(MakeTensor(Type::Int8, {8}, a, 1), MakeTensor(Type::Int8, {8}, b, -2), Bools({8}),

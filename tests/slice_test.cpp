@@ -8,13 +8,9 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 using Values = std::vector<int32_t>;
 constexpr int kSlice = 65;
 constexpr int kStridedSlice = 45;
-
-Tensor_V2_0 Float(Dims dims) { return MakeTensor(Type::Float32, std::move(dims)); }
 
 Tensor_V2_0 Constant(const Values& values) {
   return MakeConstant(Type::Int32, {static_cast<uint32_t>(values.size())}, values);
@@ -40,45 +36,43 @@ TEST(SliceTest, Slice4DRefusesWhatLiesOutsideTheTensor) {
       {{2, 5}, {0, 0}, {1}, "[VLX NN] Slice4D::IsSupported: size is no constant with 2 values"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kSlice, {Float(c.shape), Constant(c.begin), Constant(c.size)},
-                                     {Float({1, 1})})),
+    EXPECT_EQ(Host::Refusal(Describe(kSlice, {F32(c.shape), Constant(c.begin), Constant(c.size)},
+                                     {F32({1, 1})})),
               c.reason);
   }
 }
 
 TEST(SliceTest, StridedSliceRefusesWhatItsKernelsCantTake) {
   const Values zeros = {0, 0}, ends = {6, 4}, strides = {2, -1}, no_stride = {1, 0};
-  const Tensor_V2_0 data = Float({6, 4}), begin = Constant(zeros), end = Constant(ends);
+  const Tensor_V2_0 data = F32({6, 4}), begin = Constant(zeros), end = Constant(ends);
   const auto refusal = [&](const Tensor_V2_0& stride, const Tensor_V2_0& output) {
     return Host::Refusal(Describe(kStridedSlice, {data, begin, end, stride}, {output}));
   };
-  EXPECT_EQ(refusal(Constant(strides), Float({3, 4})), "");
-  EXPECT_EQ(refusal(Constant(no_stride), Float({3, 4})),
+  EXPECT_EQ(refusal(Constant(strides), F32({3, 4})), "");
+  EXPECT_EQ(refusal(Constant(no_stride), F32({3, 4})),
             "[VLX NN] StridedSlice::IsSupported: stride can't be 0");
-  EXPECT_EQ(refusal(MakeTensor(Type::Int32, {2}), Float({3, 4})),
+  EXPECT_EQ(refusal(MakeTensor(Type::Int32, {2}), F32({3, 4})),
             "[VLX NN] StridedSlice::IsSupported: stride is no constant with 2 values");
-  EXPECT_EQ(refusal(Constant(strides), Float({1, 3, 4})),
+  EXPECT_EQ(refusal(Constant(strides), F32({1, 3, 4})),
             "Output shape dimension(3) is not supported!");
 }
 
 // The rules that both have, for descriptions with one more constant than Slice4D takes at the end.
 TEST(SliceTest, ReasonsOfBothSupportChecks) {
   const Values zeros = {0, 0}, ones = {1, 1};
-  const Tensor_V2_0 data = Float({2, 5}), begin = Constant(zeros), size = Constant(ones);
+  const Tensor_V2_0 data = F32({2, 5}), begin = Constant(zeros), size = Constant(ones);
   const auto typed = [](Type type, Dims dims) { return MakeTensor(type, std::move(dims)); };
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{data, begin, size}, {data}, ""},
       {{data, begin, size}, {data, data}, "Output number(2) is not supported!"},
-      {{Float({}), begin, size}, {data}, "Input shape dimension(0) is not supported!"},
+      {{F32({}), begin, size}, {data}, "Input shape dimension(0) is not supported!"},
       {{data, typed(Type::Int32, {1, 2}), size},
        {data},
        "Input shape dimension(2) is not supported!"},
-      {{data, begin, size},
-       {Float({1, 1, 1, 1, 1})},
-       "Output shape dimension(5) is not supported!"},
+      {{data, begin, size}, {F32({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
       {{typed(Type::Bfloat16, {2, 5}), begin, size},
        {data},
        "Input data type(Bfloat16) is not supported!"},
@@ -89,12 +83,12 @@ TEST(SliceTest, ReasonsOfBothSupportChecks) {
       {{data, begin, size},
        {typed(Type::Float16, {2, 5})},
        "Input data type is not equal to output data type"},
-      {{Float({0, 5}), begin, size}, {data}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
+      {{F32({0, 5}), begin, size}, {data}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
       {{data, typed(Type::Int32, {0}), size},
        {data},
        "Dim 0 of Input 1(0) is not between 1 and 131072"},
       {{data, begin, size},
-       {Float({1, 131073})},
+       {F32({1, 131073})},
        "Dim 1 of Output 0(131073) is not between 1 and 131072"},
   };
   for (auto c : cases) {
@@ -111,7 +105,7 @@ TEST(SliceTest, ReasonsOfBothSupportChecks) {
 class SliceTileTest : public testing::Test {
  protected:
   ZelkOpInfo_V2_0 Description(int opcode, Type type, Dims shape, Dims sliced) const {
-    std::vector<Tensor_V2_0> inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
+    Tensors inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
     inputs[0] = MakeTensor(type, std::move(shape));
     return Describe(opcode, inputs, {MakeTensor(type, std::move(sliced))});
   }
@@ -151,8 +145,8 @@ TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
 TEST_F(SliceTileTest, TheLogOfATile) {
   const Values begin = {1, 0}, end = {6, 4}, stride = {2, 3};
   const ZelkOpInfo_V2_0 info =
-      Describe(kStridedSlice, {Float({6, 4}), Constant(begin), Constant(end), Constant(stride)},
-               {Float({3, 2})});
+      Describe(kStridedSlice, {F32({6, 4}), Constant(begin), Constant(end), Constant(stride)},
+               {F32({3, 2})});
   host_.Create(info);
   host_.Generate(WholeTile(info));
   KeptLog log(1);
@@ -228,8 +222,7 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
 TEST_F(SliceTileTest, TheOutputHasRoomForTheSlice) {
   const Values begin = {1, 0}, size = {-1, 4};
   const auto generate = [&](Dims sliced) {
-    host_.Create(
-        Describe(kSlice, {Float({6, 4}), Constant(begin), Constant(size)}, {Float(sliced)}));
+    host_.Create(Describe(kSlice, {F32({6, 4}), Constant(begin), Constant(size)}, {F32(sliced)}));
     return host_.Generate(Tile{{{kDram, {6, 4}}, {kDram, {2}}, {kDram, {2}}}, {{kDram, sliced}}});
   };
   EXPECT_EQ(generate({5, 4}).substr(0, 6), "launch");

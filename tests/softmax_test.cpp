@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "platform/android_log.h"
 #include "platform/device_runtime.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
@@ -11,7 +10,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using Dims = std::vector<uint32_t>;
 
 Tensor_V2_0 Input(TensorDataType type, Dims dims) { return MakeTensor(type, dims, 0.25f, 3); }
 
@@ -23,18 +21,11 @@ Tensor_V2_0 Output(TensorDataType type, Dims dims) {
 
 class SoftMaxTest : public testing::Test {
  protected:
-  SoftMaxTest() { zelk_platform::KeepLog(true); }
-  ~SoftMaxTest() override { zelk_platform::KeepLog(false); }
-
   ZelkOpInfo_V2_0 Describe(TensorDataType type, const Dims& dims) {
     return test::Describe(25, {Input(type, dims)}, {Output(type, dims)}, &options_);
   }
   std::string Refusal(const Tensor_V2_0& input, const Tensor_V2_0& output) {
     return Host::Refusal(test::Describe(25, {input}, {output}, &options_));
-  }
-  std::string LastLogLine() {
-    const auto lines = zelk_platform::TakeLog();
-    return lines.empty() ? "" : lines.back().text;
   }
 
   SoftmaxOptions options_;
@@ -255,25 +246,28 @@ TEST_F(SoftMaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {
   host.Create(Describe(Int8, {1, 8}));
   ASSERT_TRUE(host.RequestInternalMemory({{{{1, 8}}}}));
   host.Generate(tile);
-  zelk_platform::TakeLog();
+  KeptLog log(4);
 
   zelk_platform::RefuseNext("clSetKernelArg", -50, 3);
   EXPECT_EQ(host.Generate(tile), "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "setArg(channel) fail, err: -50");
+  EXPECT_THAT(log.TakeLines(), testing::ElementsAre(prefix + "setArg(channel) fail, err: -50"));
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", -5);
   EXPECT_EQ(host.Generate(tile), "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "failed to addNDRangeKernelVLX, err_code=-5");
+  EXPECT_THAT(log.TakeLines(),
+              testing::ElementsAre(prefix + "failed to addNDRangeKernelVLX, err_code=-5"));
   EXPECT_TRUE(host.events.empty());
   EXPECT_EQ(host.Generate({.inputs = {{kNoMemory, {1, 8}}}, .outputs = {{kDram, {1, 8}}}}),
             "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "setArg(inputMemObj) fail, err: -38");
+  EXPECT_THAT(log.TakeLines(), testing::ElementsAre(prefix + "setArg(inputMemObj) fail, err: -38"));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 65536}}}, .outputs = {{kL1, {1, 65536}}}}),
             "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "a row of 65536 is longer than the tensor's of 8");
+  EXPECT_THAT(log.TakeLines(),
+              testing::ElementsAre(prefix + "a row of 65536 is longer than the tensor's of 8"));
   TileJob_V2_0 job = host.MakeJob(tile);
   job.inputs[0].shape.dims = job.outputs[0].shape.dims = {65536, 65536, 8};
   EXPECT_EQ(host.Generate(job), "refused");
-  EXPECT_EQ(LastLogLine(), prefix + "outer_size is greater than maximum of uint32_t");
+  EXPECT_THAT(log.TakeLines(),
+              testing::ElementsAre(prefix + "outer_size is greater than maximum of uint32_t"));
   job.inputs.clear();
   EXPECT_EQ(host.Generate(job), "refused");
 }
@@ -291,8 +285,9 @@ TEST_F(SoftMaxTest, WhatTheDescriptionLacksIsReportedAndNothingIsLaunched) {
     host.Create(info);
     host.GetTileInfo();
     EXPECT_FALSE(host.RequestInternalMemory({{{{1, 8}}}}));
+    KeptLog log(4);
     EXPECT_EQ(host.Generate(tile), "refused");
-    EXPECT_THAT(LastLogLine(),
+    EXPECT_THAT(log.Take(),
                 testing::StartsWith("ERROR: [VLX NN] Softmax: no kernel serves the operator: "));
   }
 }
@@ -311,15 +306,12 @@ TEST_F(SoftMaxTest, WithoutPlanningTheAxisIsStillCountedFromTheEnd) {
 }
 
 TEST_F(SoftMaxTest, DebugLinesTellWhatATileFollowsFrom) {
-  setenv("VLXNN_LOG_LEVEL", "1", 1);
   Host host;
   host.Create(Describe(Int8, {1, 4, 1000}));
   ASSERT_TRUE(host.RequestInternalMemory({{{{1, 4, 1000}}}}));
-  zelk_platform::TakeLog();
+  KeptLog log(1);
   host.Generate({.inputs = {{kL1, {1, 4, 1000}}}, .outputs = {{kL1, {1, 4, 1000}}}});
-  unsetenv("VLXNN_LOG_LEVEL");
-  std::vector<std::string> lines;
-  for (const auto& line : zelk_platform::TakeLog()) lines.push_back(line.text);
+  const std::vector<std::string> lines = log.TakeLines();
   for (const char* line :
        {"[VLX NN] Softmax::GenKernels: [0/1]", "[VLX NN] Softmax::GenKernels: Init: channel=1000",
         "clFlags =  -DASYM_I8=1 -DFAST_GLOBAL_SRC=1 -DFAST_GLOBAL_DST=1 "

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
@@ -6,27 +7,24 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-using Type = TensorDataType;
-using Dims = std::vector<uint32_t>;
 constexpr int kSquaredDifference = 99;
 
 TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
-  const auto shaped = [](Dims dims) { return MakeTensor(Type::Int8, std::move(dims), 0.5f, 0); };
-  const Tensor_V2_0 i8 = shaped({1, 8, 8, 16});
+  const Tensor_V2_0 i8 = I8({1, 8, 8, 16});
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {1, 8, 8, 16}, 0.5f, 0);
   const Tensor_V2_0 i16 = MakeTensor(Type::Int16, {1, 8, 8, 16}, 0.5f, 0);
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {4});
   Tensor_V2_0 several = i8;
   several.quant_params.scale = {0.5f, 0.25f};
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{i8, i8, i8}, {i8}, "Input number(3) is not supported!"},
       {{i8, i8}, {}, "Output number(0) is not supported!"},
-      {{shaped({}), i8}, {i8}, "Input shape dimension(0) is not supported!"},
-      {{i8, shaped({1, 1, 1, 1, 1})}, {i8}, "Input shape dimension(5) is not supported!"},
-      {{i8, i8}, {shaped({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
+      {{I8({}), i8}, {i8}, "Input shape dimension(0) is not supported!"},
+      {{i8, I8({1, 1, 1, 1, 1})}, {i8}, "Input shape dimension(5) is not supported!"},
+      {{i8, i8}, {I8({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
       {{i16, i8}, {i16}, "Input data type(Int16) is not supported!"},
       {{i8, i16}, {i8}, "Input data type(Int16) is not supported!"},
       {{i8, i8}, {u8}, "Input data type is not equal to output data type"},
@@ -34,15 +32,15 @@ TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
       {{i8, MakeTensor(Type::UInt8, {0}, 0.5f, 0)},
        {i8},
        "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{i8, shaped({8, 8, 0})}, {i8}, "Dim 2 of Input 1(0) is not between 1 and 131072"},
-      {{i8, shaped({1, 8, 8, 15})},
+      {{i8, I8({8, 8, 0})}, {i8}, "Dim 2 of Input 1(0) is not between 1 and 131072"},
+      {{i8, I8({1, 8, 8, 15})},
        {i8},
        "Input shape 0(1x8x8x16) is not equal to Input shape1(1x8x8x15)"},
-      {{shaped({1, kDynamicDimension, 4}), shaped({1, 5, 4})},
-       {shaped({1, 5, 4})},
+      {{I8({1, kDynamicDimension, 4}), I8({1, 5, 4})},
+       {I8({1, 5, 4})},
        "Input shape 0(1x-1x4) is not equal to Input shape1(1x5x4)"},
       {{i8, i8},
-       {shaped({1, 8, 8, 15})},
+       {I8({1, 8, 8, 15})},
        "Input shape0(1x8x8x16) is not equal to output shape0(1x8x8x15)"},
       {{i8, i8}, {MakeTensor(Type::Int8, {1, 8, 8, 16})}, "Output 0 has no scale"},
       {{i8, several}, {i8}, "Not support per channel quant"},
@@ -90,6 +88,16 @@ TEST(SquaredDifferenceTest, EachTypeRunsInL1AndInEitherLargerMemory) {
                     c.quantisation + "\n");
     }
   }
+}
+
+// In single precision, and in this order: the last bits follow from both.
+TEST(SquaredDifferenceTest, TheLargerInputScaleDecidesTheMultipliers) {
+  const ZelkOpInfo_V2_0 info =
+      Describe(kSquaredDifference, {I8({8}, 0.1f), I8({8}, 0.3f)}, {I8({8}, 0.7f)});
+  Host host;
+  host.Create(info);
+  EXPECT_THAT(host.Generate(WholeTile(info)),
+              testing::HasSubstr(" 1431655680 1073741824 1104420224 2 0 14 7}"));
 }
 
 TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {

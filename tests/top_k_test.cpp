@@ -12,7 +12,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
-using Dims = std::vector<uint32_t>;
 
 constexpr int kTopK = 48;
 
@@ -35,7 +34,7 @@ TEST(TopKTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 input = MakeTensor(Int8, from), values = MakeTensor(Int8, to);
   const Tensor_V2_0 k = MakeTensor(Int32, {1}), positions = MakeTensor(Int32, to);
   const struct {
-    std::vector<Tensor_V2_0> inputs, outputs;
+    Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
       {{input, k}, {values, positions}, ""},
