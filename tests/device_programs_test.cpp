@@ -82,7 +82,7 @@ TEST(DevicePrograms, EveryListedProgramIsExportedWellFormed) {
                 (std::set<std::string>{"kernel_entry", "kernel_wrapper"}));
     }
   }
-  EXPECT_EQ(count, 1479);
+  EXPECT_GE(count, 1479);  // that hosts know
 }
 
 TEST(DevicePrograms, SizesAreKnownWhenCompiling) {

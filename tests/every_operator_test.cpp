@@ -194,19 +194,25 @@ TEST_P(EveryOperatorTest, TakesATileWhoseShapeLeavesALeadingOneOut) {
   EXPECT_EQ(Launches(GetParam(), tile), Launches(GetParam()));
 }
 
-// A description with an operand too many is another operator's, or nonsense.
+// A description with an operand too many, or too few, is another operator's, or nonsense.
 TEST(OperatorExamplesTest, CountTheirOperands) {
   std::string careless;
   for (const OperatorExample& example : OperatorExamples()) {
     for (const bool is_input : {true, false}) {
-      ZelkOpInfo_V2_0 info = example.info;
-      Tensors& tensors = is_input ? info.inputs : info.outputs;
-      tensors.push_back(tensors.back());
-      if (Host::Refusal(info).empty()) careless += example.name + (is_input ? "+in " : "+out ");
+      for (const bool is_more : {true, false}) {
+        ZelkOpInfo_V2_0 info = example.info;
+        Tensors& tensors = is_input ? info.inputs : info.outputs;
+        is_more ? tensors.push_back(tensors.back()) : tensors.pop_back();
+        if (!Host::Refusal(info).empty()) continue;
+        careless += example.name + (is_more ? "+" : "-") + (is_input ? "in " : "out ");
+      }
     }
   }
   EXPECT_EQ(careless, "");
 }
+
+// The lists below tell what hosts see of each operator. A new one belongs there, in its place, if
+// it does the same; for any other, a difference is a change that hosts notice.
 
 // Of the others, hosts give each tile memory of its own.
 TEST(OperatorExamplesTest, FollowATileWithinItsStorage) {
