@@ -288,6 +288,13 @@ TEST(GatherTest, DynamicTensorsMayHaveNoShapeYet) {
     EXPECT_EQ(host.GetTileInfo(rows).basic_tile_shape.at(0).dims, (Dims{1, 1}));
     EXPECT_THAT(host.Generate({inputs, {{kL1, {9, 2, 3}}}}, rows),
                 HasSubstr("_nn_gather_int8_t_0_2_L1_L1_L1_bin:"));
+
+    // A row of indices leaves the output its axis, which only the known shape tells.
+    const Tensor_V2_0 row = dynamic(MakeTensor(Int32, {}), {kDynamicDimension});
+    const uint32_t columns =
+        host.Create(Gathering(1, data, row, dynamic(Bytes({}), {9, kDynamicDimension})));
+    const std::vector<ShapeOffset> tiles = {At({4, 5}, {2, 0}), At({3}, {0})};
+    EXPECT_EQ(host.GetOutputShapeOffset(tiles, columns).at(0).first.dims, (Dims{4, 3}));
   }
 }
 
