@@ -18,16 +18,30 @@ namespace brivon::zelk::ops {
   std::ostream& operator<<(std::ostream&, Name);
 #include "zelk/builtin_enumerations.def"
 
+// The inputs of a builtin operator are those of the TensorFlow Lite schema, but for these:
+//
+//   L2_NORMALIZATION    data, axis
+//   LSTM                input; the weights of input gate, forget gate, cell and output gate, first
+//                       for the input, then for the previous output; their biases; previous cell
+//                       state and output. It gives cell state and output.
+//   RESHAPE             data
+//   SELECT, SELECT_V2   both choices, condition
+//   SPLIT               data, axis
+//
+// ARG_MAX, ARG_MIN and SPLIT take their axis as a constant of UInt32.
+
 // The library's own operators, numbered apart from BuiltinOperator, with their inputs. Gamma is a
-// factor for each channel, and beta is added.
+// factor for each channel, and beta is added. Scores have a column for the background, too.
 enum class OwnOperator : int32_t {
   CHANNEL_SHUFFLE = 20000,        // data
-  CROP_AND_RESIZE = 20006,        // images, boxes, the image of each box
+  CROP_AND_RESIZE = 20006,        // images, boxes (Float32), the image of each box (Int32)
   DETECTION_POSTPROCESS = 20008,  // scores, boxes, anchors; gives scores, boxes, classes, count
   INSTANCE_NORM = 20009,          // images, gamma, beta
   LAYER_NORM = 20010,             // data, axis, gamma, beta
   GATHER_ELEMENTS = 20016,        // data, indices
 };
+const char* EnumName(OwnOperator value);
+
 // Custom operators go by name. Most are one of the others under a second name and take its option
 // object. These take their options as a JSON text, whose numbers stand under these keys:
 //
@@ -41,7 +55,6 @@ enum class OwnOperator : int32_t {
 //   VLXEXT_GATHER_ELEMENTS         axis
 //   VLXEXT_PIXEL_SHUFFLE           upscale_factor, 2 if there is none
 //   VLXEXT_PIXEL_UNSHUFFLE         downscale_factor, the same
-const char* EnumName(OwnOperator value);
 
 // Pairs of padding before and after, one for each dimension: batch, height, width and channels.
 struct Padding {

@@ -7,15 +7,17 @@
 //   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
 //   names the missing program and the kinds of memory, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
-//   from a part of what they need. Ask each operator once: further calls may list the basic tiles
-//   and the padding again.
-// - Take the output tiles that GetOutputShapeOffset names, but for BatchMatMul, where X's and Y's
-//   tiles have all of K and the output's has the rows of the one and the columns of the other, each
-//   as transposed; for GatherElement, where it is that of the indices; and for TopK of Float16,
-//   where it has the rows of the input's.
-// - Tiles of the pools begin where a window does, at a multiple of the stride less the padding, and
-//   overlap as windows do. Shape and offsets leave the padding out. The memory of a MaxPool2D tile
-//   begins with it, filled with TileInfo's constant; AveragePool2D goes by the operand's `padding`.
+//   from a part of what they need. An operator that lists no basic tile is best left whole. Ask
+//   each operator once: further calls may list the basic tiles and the padding again.
+// - Take the output tiles that GetOutputShapeOffset names. These operators only know the output of
+//   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize,
+//   Split, Gather along axis 0, GatherElement (it is that of the indices), TopK of Float16 (the
+//   rows of the input's) and BatchMatMul, where X's and Y's tiles have all of K and the output's
+//   has the rows of the one and the columns of the other, each as transposed.
+// - For tiles of the pools windows count, not the basic tile: they begin where a window does, at a
+//   multiple of the stride less the padding, and overlap as windows do. Shape and offsets leave the
+//   padding out. The memory of a MaxPool2D tile begins with it, filled with TileInfo's constant,
+//   and its pitch is that of the padded shape; AveragePool2D goes by the operand's `padding`.
 // - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators whose inputs have
 //   the output's shape or broadcast to it.
 // - Every job tells which tile it is (vec_tile_id, vec_tile_cnt), and every operand its position in
@@ -24,7 +26,9 @@
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
 // - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
 //   gamma and beta by counting.
-// - Constants that an operator adds for itself follow the described inputs in every tile.
+// - Constants that an operator adds for itself follow the described inputs in every tile. Only
+// their
+//   memory is looked at.
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,

@@ -210,7 +210,7 @@ struct QuantParams_V2_0 : V1_0::QuantParams_V1_0 {};
 struct Tensor_V2_0 : V1_0::Tensor_V1_0 {
   Shape_V2_0 shape;
   QuantParams_V2_0 quant_params;
-  Shape_V2_0 original_shape;  // kDynamicDimension marks a dynamic shape
+  Shape_V2_0 original_shape;  // kDynamicDimension marks one that `shape` only stands in for
   bool dynamic_pitch = false;
 };
 
@@ -236,7 +236,7 @@ struct TileTensorInfo_V2_0 : V1_0::TileTensorInfo_V1_0 {
   PadInfo_V2_0 padding;
   Shape_V2_0 src_shape;
   Offset_V2_0 src_offset;
-  uint64_t shapeinfo_memhdl = 0;
+  uint64_t shapeinfo_memhdl = 0;  // where the device finds the extents of a dynamic operand
 };
 
 struct TileJob_V2_0 : V1_0::TileJob_V1_0 {
