@@ -26,9 +26,8 @@
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
 // - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
 //   gamma and beta by counting.
-// - Constants that an operator adds for itself follow the described inputs in every tile. Only
-// their
-//   memory is looked at.
+// - Constants that an operator adds for itself follow the described inputs in every tile. They need
+//   a memory handle and nothing else.
 // - These operators take every operand from the start of its memory, whatever the tile's offset
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
