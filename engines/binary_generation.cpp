@@ -46,8 +46,8 @@ void LogStrides(const CallLog& log, const BinaryTable& table, const OperandNames
 }  // namespace
 
 bool BinaryOperator::Generate(const Tile& tile) {
-  if (!InputsFillOutput(tile, broadcasts_) || (broadcasts_ && !InputsHoldOutput(tile)))
-    return false;
+  if (!InputsFillOutput(tile, broadcasts_)) return false;
+  if (broadcasts_ && !InputsHoldOutput(tile)) return false;
   const BinaryTable& table = this->table();
   // Kernels for other types don't take these values; the log shows them all the same.
   const bool is_rescaled = kQuantised8Bit.Has(op_info.inputs[0].type);

@@ -25,6 +25,16 @@ bool HaveSameZeroPoints(const Tensor_V2_0& a, const Tensor_V2_0& b) {
          (AreAlike(first) && AreAlike(second) && FirstZeroPoint(a) == FirstZeroPoint(b));
 }
 
+// Whether it is true of every 8-bit operand.
+template <class Rule>
+bool HoldsForBytes(const ZelkOpInfo_V2_0& info, const Rule& rule) {
+  const auto holds = [&](const Tensor_V2_0& operand) {
+    return !kQuantised8Bit.Has(operand.type) || rule(operand);
+  };
+  return std::all_of(info.inputs.begin(), info.inputs.end(), holds) &&
+         std::all_of(info.outputs.begin(), info.outputs.end(), holds);
+}
+
 bool Fits(uint32_t a, uint32_t b) {
   return a == b || a == kDynamicDimension || b == kDynamicDimension;
 }
@@ -60,25 +70,17 @@ bool BinarySupportCheck::InputScales() {
 }
 
 bool BinarySupportCheck::IsWithoutQuantisation() const {
-  const auto has_none = [](const Tensor_V2_0& operand) {
-    return !kQuantised8Bit.Has(operand.type) || HasNoQuantisation(operand);
-  };
-  return std::all_of(info().inputs.begin(), info().inputs.end(), has_none) &&
-         has_none(info().outputs[0]);
+  return HoldsForBytes(info(), HasNoQuantisation);
 }
 
 bool BinarySupportCheck::SingleQuantisation() {
   const Tensor_V2_0& first = info().inputs[0];
-  bool is_single = true, is_shared = true;
-  for (const auto* operands : {&info().inputs, &info().outputs}) {
-    for (const Tensor_V2_0& operand : *operands) {
-      if (!kQuantised8Bit.Has(operand.type)) continue;
-      is_single = is_single && HasOneQuantisation(operand);
-      is_shared = is_shared && operand.quant_params.scale == first.quant_params.scale &&
-                  HaveSameZeroPoints(operand, first);
-    }
-  }
-  return Require(is_single || is_shared, kSeveralValues);
+  const auto shares_them = [&](const Tensor_V2_0& operand) {
+    return operand.quant_params.scale == first.quant_params.scale &&
+           HaveSameZeroPoints(operand, first);
+  };
+  return Require(HoldsForBytes(info(), HasOneQuantisation) || HoldsForBytes(info(), shares_them),
+                 kSeveralValues);
 }
 
 bool BinarySupportCheck::SingleQuantisationOfTerms() {
@@ -89,12 +91,7 @@ bool BinarySupportCheck::SingleQuantisationOfTerms() {
 }
 
 bool BinarySupportCheck::SingleQuantisationOfFactors() {
-  const auto is_single = [](const Tensor_V2_0& operand) {
-    return !kQuantised8Bit.Has(operand.type) || HasOneQuantisation(operand);
-  };
-  return Require(std::all_of(info().inputs.begin(), info().inputs.end(), is_single) &&
-                     is_single(info().outputs[0]),
-                 kSeveralValues);
+  return Require(HoldsForBytes(info(), HasOneQuantisation), kSeveralValues);
 }
 
 bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {

@@ -56,8 +56,7 @@ bool IsPadded(const Tile& tile) {
   });
 }
 
-bool InputsFollowOutput(const Tile& tile) {
-  const bool is_padded = IsPadded(tile);
+bool InputsFollowOutput(const Tile& tile, bool is_padded) {
   const uint32_t row = TileExtents(tile.job.outputs[0]).shape[3];
   for (size_t i = 0; i < tile.op.GetOpInfo().inputs.size(); ++i) {
     // Dense rows of one length, or a single one, may be grouped differently.

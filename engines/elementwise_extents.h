@@ -10,7 +10,7 @@ bool IsPadded(const Tile& tile);
 
 // A rule for tiles of which nothing broadcasts: whether the kernels find the output's elements in
 // each input.
-bool InputsFollowOutput(const Tile& tile);
+bool InputsFollowOutput(const Tile& tile, bool is_padded);
 
 void AddRowExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);
 void AddPaddedExtents(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, ArgumentList& args);

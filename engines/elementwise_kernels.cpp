@@ -82,11 +82,11 @@ bool ElementwiseTemplate::Generate(const Tile& tile) {
              {{"", [&] { return TextOf(TileIndex(tile.job), "/", TileCount(tile.job), "]"); }}});
   }
   if (!InputsFillOutput(tile, is_broadcast_)) return false;
-  if (!(is_broadcast_ ? InputsHoldOutput(tile) : InputsFollowOutput(tile))) return false;
+  const bool is_padded = !is_broadcast_ && IsPadded(tile);
+  if (!(is_broadcast_ ? InputsHoldOutput(tile) : InputsFollowOutput(tile, is_padded))) return false;
   const MappedTile mapped = MapOperands(tile);
   tile.log(is_broadcast_ ? "<opname>::GenKernelsBroadcast: " : "<opname>::GenKernels: ",
            {{"cl_flags = ", [&] { return BuildOptions(mapped); }}});
-  const bool is_padded = !is_broadcast_ && IsPadded(tile);
   KernelLaunch launch =
       CreateKernelForTarget(tile, mapped, {SetKernelName(mapped), is_padded ? "_4d" : ""});
   const ArgumentList arguments = MakeArguments(mapped, is_padded);

@@ -57,6 +57,11 @@ inline const Shape_V2_0& KnownShape(const Tensor_V2_0& tensor) {
   const bool stands_in = HasDynamicShape(tensor) && rank != tensor.original_shape.dims.size();
   return rank == 0 || stands_in ? tensor.original_shape : tensor.shape;
 }
+// The size of a dimension that doesn't wait for the network to run.
+inline std::optional<uint32_t> KnownSize(const Tensor_V2_0& tensor, size_t dimension) {
+  const uint32_t size = tensor.shape.dims[dimension];
+  return size == kDynamicDimension || HasDynamicShape(tensor) ? std::nullopt : std::optional(size);
+}
 inline size_t RankOf(const Tensor_V2_0& tensor) { return KnownShape(tensor).dims.size(); }
 
 // Whether any operand is dynamic in its shape or its pitch.

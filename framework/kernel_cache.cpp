@@ -53,7 +53,7 @@ KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::stri
     context_ = clinfo.context;
   }
   auto known = std::find_if(kernels_.begin(), kernels_.end(), [&](const KnownKernel& made) {
-    return made.program_asked_for == program && made.name == kernel_name;
+    return made.Serves(program, kernel_name);
   });
   if (known != kernels_.end() && known->kernel() != nullptr) return {*known, false};
   if (known == kernels_.end()) {
@@ -69,9 +69,8 @@ KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::stri
 bool KernelCache::Has(std::string_view program, std::string_view kernel_name,
                       const OpenCLInfo_V2_0& clinfo) const {
   return clinfo.context() == context_() &&
-         std::any_of(kernels_.begin(), kernels_.end(), [&](const KnownKernel& made) {
-           return made.program_asked_for == program && made.name == kernel_name;
-         });
+         std::any_of(kernels_.begin(), kernels_.end(),
+                     [&](const KnownKernel& made) { return made.Serves(program, kernel_name); });
 }
 
 }  // namespace brivon::zelk::ops

@@ -29,6 +29,9 @@ struct KnownKernel {
   cl::Kernel kernel;
 
   bool is_empty() const { return !program; }
+  bool Serves(std::string_view asked_program, std::string_view kernel_name) const {
+    return program_asked_for == asked_program && name == kernel_name;
+  }
 };
 
 // An operator's kernels. Each is made once for the name of its program, and anew when the host

@@ -13,6 +13,7 @@
 
 #include "framework/registration.h"
 #include "platform/device_runtime.h"
+#include "tests/created_operator.h"
 #include "tests/kept_log.h"
 #include "tests/operator_examples.h"
 #include "tests/registered_operators.h"
@@ -293,14 +294,7 @@ TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {
 TEST(OperatorExamplesTest, ProposeTheirFusionWheneverAsked) {
   std::string silent;
   for (const OperatorExample& example : OperatorExamples()) {
-    const ZelkOpInfo_V2_0& info = example.info;
-    std::vector<std::max_align_t> memory;
-    MemDelegateHandle delegate(new MemDelegate, [](MemDelegate* d) { delete d; });
-    OperatorHandle op(nullptr, ZelkOpBase::Destroy);
-    CreateZelkOp(info.opcode, info.custom_opname, info, &delegate, &op, [&](unsigned long size) {
-      memory.resize(size / sizeof(std::max_align_t) + 1);
-      return memory.data();
-    });
+    const CreatedOperator op(example.info.opcode, example.info.custom_opname, example.info);
     op->Initialize();
     constexpr int32_t kWritten = 99;
     op->GetFusionInfo().type = kWritten;

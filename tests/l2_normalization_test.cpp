@@ -4,9 +4,9 @@
 
 #include <deque>
 
+#include "tests/created_operator.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
-#include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -202,13 +202,7 @@ TEST(L2NormalizationTest, CustomOptionsMaySetEpsilon) {
     info.opcode = kCustomOpcode;
     info.custom_option = json;
     info.custom_option_size = 1;
-    std::vector<std::max_align_t> memory;
-    MemDelegateHandle delegate(new MemDelegate, [](MemDelegate* d) { delete d; });
-    OperatorHandle op(nullptr, ZelkOpBase::Destroy);
-    CreateZelkOp(kL2Normalization, "", info, &delegate, &op, [&](unsigned long size) {
-      memory.resize(size / sizeof(std::max_align_t) + 1);
-      return memory.data();
-    });
+    const CreatedOperator op(kL2Normalization, "", info);
 
     TileJob_V2_0 job;
     job.inputs.resize(1);

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/device_runtime.h"
+#include "tests/created_operator.h"
 #include "tests/host.h"
 #include "tests/kept_log.h"
-#include "zelk/op_api.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -128,13 +128,7 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
 
 TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
   Reduction reduction{kMax, U8({4, 8}), U8({4})};
-  std::vector<std::max_align_t> memory;
-  MemDelegateHandle delegate(nullptr, [](MemDelegate*) {});
-  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
-  CreateZelkOp(kMax, "", reduction.Describe(), &delegate, &op, [&](unsigned long size) {
-    memory.resize(size / sizeof(std::max_align_t) + 1);
-    return memory.data();
-  });
+  const CreatedOperator op(kMax, "", reduction.Describe());
   TileInfo_V2_0 planned;
   planned.type = kWindowTiles;
   planned.io_shift = 7;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/record_extents.h"
 #include "framework/tile_rules.h"
@@ -27,9 +28,9 @@ std::optional<SoftmaxOperator::Rows> SoftmaxOperator::MapRows(const Tile& tile) 
   if (!HaveEqualSize(tile)) return std::nullopt;
   const std::span<const uint32_t> dims = input.shape.dims;
   const Tensor_V2_0& tensor = op_info.inputs[0];
-  const uint32_t longest = tensor.shape.dims.back();
-  if (longest != kDynamicDimension && !HasDynamicShape(tensor) && dims.back() > longest) {
-    tile.Refuse("a row of ", dims.back(), " is longer than the tensor's of ", longest);
+  const std::optional<uint32_t> longest = KnownSize(tensor, tensor.shape.dims.size() - 1);
+  if (longest && dims.back() > *longest) {
+    tile.Refuse("a row of ", dims.back(), " is longer than the tensor's of ", *longest);
     return std::nullopt;
   }
   const std::optional<uint32_t> count = BoundedElementCount(dims.first(dims.size() - 1));

@@ -144,8 +144,7 @@ class CropAndResize : public Operator {
     }
     const Tensor_V2_0& whole = op_info.outputs[0];
     for (const size_t d : {1, 2}) {
-      const uint32_t size = whole.shape.dims[d];
-      if (size == kDynamicDimension || HasDynamicShape(whole) || sizes.crop[d] >= size) continue;
+      if (sizes.crop[d] >= KnownSize(whole, d).value_or(0)) continue;
       return tile.Refuse("the kernel squeezes crops of ", whole.shape.DebugStr(), " into ",
                          crops.shape.DebugStr());
     }
