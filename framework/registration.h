@@ -45,8 +45,8 @@ void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t 
 // One static object at namespace scope registers Op for one opcode, or one custom name. Op is an
 // Operator, or any other ZelkOpBase that has an IsSupported like OpContent's:
 //
-//   const ZelkOpRegistry<Fill> fill(BuiltinOperator::FILL);
-//   const ZelkOpRegistry<Fill> custom_fill("FILL");
+//   static const ZelkOpRegistry<Fill> registry(BuiltinOperator::FILL);
+//   static const ZelkOpRegistry<Fill> custom_registry("FILL");
 template <class Op>
 class ZelkOpRegistry {
  public:

@@ -214,13 +214,11 @@ class Activation : public Operator {
   std::vector<Argument> quantisation_;
 };
 
-namespace {
-const ZelkOpRegistry<Activation> relu(kRelu);
-const ZelkOpRegistry<Activation> relu_n1_to_1(kReluN1To1);
-const ZelkOpRegistry<Activation> relu6(kRelu6);
-const ZelkOpRegistry<Activation> logistic(kLogistic);
-const ZelkOpRegistry<Activation> hard_swish(kHardSwish);
-const ZelkOpRegistry<Activation> tanh(kTanh);
-}  // namespace
+static const ZelkOpRegistry<Activation> relu(kRelu);
+static const ZelkOpRegistry<Activation> relu_n1_to_1(kReluN1To1);
+static const ZelkOpRegistry<Activation> relu6(kRelu6);
+static const ZelkOpRegistry<Activation> logistic(kLogistic);
+static const ZelkOpRegistry<Activation> hard_swish(kHardSwish);
+static const ZelkOpRegistry<Activation> tanh(kTanh);
 
 }  // namespace brivon::zelk::ops

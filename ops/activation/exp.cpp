@@ -23,6 +23,6 @@ class EXP : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<EXP> registration(BuiltinOperator::EXP);
+static const ZelkOpRegistry<EXP> registry(BuiltinOperator::EXP);
 
 }  // namespace brivon::zelk::ops

@@ -259,9 +259,7 @@ class Fill : public Operator {
   uint64_t descriptor_handle_ = kNoMemoryHandle;
 };
 
-namespace {
-const ZelkOpRegistry<Fill> fill(BuiltinOperator::FILL);
-const ZelkOpRegistry<Fill> custom_fill("FILL");
-}  // namespace
+static const ZelkOpRegistry<Fill> registry(BuiltinOperator::FILL);
+static const ZelkOpRegistry<Fill> custom_registry("FILL");
 
 }  // namespace brivon::zelk::ops

@@ -41,9 +41,7 @@ class LogSoftmax : public SoftmaxOperator {
   }
 };
 
-namespace {
-const ZelkOpRegistry<LogSoftmax> log_softmax(BuiltinOperator::LOG_SOFTMAX);
-const ZelkOpRegistry<LogSoftmax> custom_log_softmax("qzr_LogSoftmax");
-}  // namespace
+static const ZelkOpRegistry<LogSoftmax> registry(BuiltinOperator::LOG_SOFTMAX);
+static const ZelkOpRegistry<LogSoftmax> custom_registry("qzr_LogSoftmax");
 
 }  // namespace brivon::zelk::ops

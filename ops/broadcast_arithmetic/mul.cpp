@@ -73,6 +73,6 @@ class Mul : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<Mul> registration(BuiltinOperator::MUL);
+static const ZelkOpRegistry<Mul> registry(BuiltinOperator::MUL);
 
 }  // namespace brivon::zelk::ops

@@ -11,6 +11,6 @@ class Greater : public Comparison {
   static constexpr char kLogName[] = "[Halide] Greater";
 };
 
-static const ZelkOpRegistry<Greater> registration(BuiltinOperator::GREATER);
+static const ZelkOpRegistry<Greater> registry(BuiltinOperator::GREATER);
 
 }  // namespace brivon::zelk::ops

@@ -11,6 +11,6 @@ class Less : public Comparison {
   static constexpr char kLogName[] = "[Halide] Less";
 };
 
-static const ZelkOpRegistry<Less> registration(BuiltinOperator::LESS);
+static const ZelkOpRegistry<Less> registry(BuiltinOperator::LESS);
 
 }  // namespace brivon::zelk::ops

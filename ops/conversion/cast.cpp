@@ -43,6 +43,6 @@ class Cast : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<Cast> registration(BuiltinOperator::CAST);
+static const ZelkOpRegistry<Cast> registry(BuiltinOperator::CAST);
 
 }  // namespace brivon::zelk::ops

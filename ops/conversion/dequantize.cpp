@@ -26,6 +26,6 @@ class Dequantize : public QuantisedConversion {
   }
 };
 
-static const ZelkOpRegistry<Dequantize> registration(BuiltinOperator::DEQUANTIZE);
+static const ZelkOpRegistry<Dequantize> registry(BuiltinOperator::DEQUANTIZE);
 
 }  // namespace brivon::zelk::ops

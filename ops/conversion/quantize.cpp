@@ -44,6 +44,6 @@ class Quantize : public QuantisedConversion {
   }
 };
 
-static const ZelkOpRegistry<Quantize> registration(BuiltinOperator::QUANTIZE);
+static const ZelkOpRegistry<Quantize> registry(BuiltinOperator::QUANTIZE);
 
 }  // namespace brivon::zelk::ops

@@ -170,9 +170,7 @@ class CropAndResize : public Operator {
   uint64_t memory_pool_ = kNoMemoryHandle;
 };
 
-namespace {
-const ZelkOpRegistry<CropAndResize> crop_and_resize(OwnOperator::CROP_AND_RESIZE);
-const ZelkOpRegistry<CropAndResize> custom_crop_and_resize("CropAndResize");
-}  // namespace
+static const ZelkOpRegistry<CropAndResize> registry(OwnOperator::CROP_AND_RESIZE);
+static const ZelkOpRegistry<CropAndResize> custom_registry("CropAndResize");
 
 }  // namespace brivon::zelk::ops

@@ -221,9 +221,7 @@ bool DetectionPostprocess::Generate(const Tile& tile) {
   return true;
 }
 
-namespace {
-const ZelkOpRegistry<DetectionPostprocess> detection(OwnOperator::DETECTION_POSTPROCESS);
-const ZelkOpRegistry<DetectionPostprocess> custom_detection("TFLite_Detection_PostProcess");
-}  // namespace
+static const ZelkOpRegistry<DetectionPostprocess> registry(OwnOperator::DETECTION_POSTPROCESS);
+static const ZelkOpRegistry<DetectionPostprocess> custom_registry("TFLite_Detection_PostProcess");
 
 }  // namespace brivon::zelk::ops

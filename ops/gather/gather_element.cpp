@@ -169,9 +169,7 @@ class GatherElement : public Operator {
 
 const uint32_t GatherElement::kMemoryPoolSize = 450000;
 
-namespace {
-const ZelkOpRegistry<GatherElement> gather_element(OwnOperator::GATHER_ELEMENTS);
-const ZelkOpRegistry<GatherElement> custom_gather_element("VLXEXT_GATHER_ELEMENTS");
-}  // namespace
+static const ZelkOpRegistry<GatherElement> registry(OwnOperator::GATHER_ELEMENTS);
+static const ZelkOpRegistry<GatherElement> custom_registry("VLXEXT_GATHER_ELEMENTS");
 
 }  // namespace brivon::zelk::ops

@@ -79,10 +79,8 @@ class Select : public ElementwiseTemplate {
   }
 };
 
-static const ZelkOpRegistry<Select> registrations[] = {
-    ZelkOpRegistry<Select>(BuiltinOperator::SELECT),
-    ZelkOpRegistry<Select>(BuiltinOperator::SELECT_V2),
-    ZelkOpRegistry<Select>("VLXEXT_SELECTV2"),
-};
+static const ZelkOpRegistry<Select> registry(BuiltinOperator::SELECT);
+static const ZelkOpRegistry<Select> registry_v2(BuiltinOperator::SELECT_V2);
+static const ZelkOpRegistry<Select> custom_registry("VLXEXT_SELECTV2");
 
 }  // namespace brivon::zelk::ops

@@ -170,9 +170,7 @@ class ChannelShuffle : public Operator {
   ShuffledAxis axis_;
 };
 
-namespace {
-const ZelkOpRegistry<ChannelShuffle> channel_shuffle(OwnOperator::CHANNEL_SHUFFLE);
-const ZelkOpRegistry<ChannelShuffle> custom_channel_shuffle("CHANNEL_SHUFFLE");
-}  // namespace
+static const ZelkOpRegistry<ChannelShuffle> registry(OwnOperator::CHANNEL_SHUFFLE);
+static const ZelkOpRegistry<ChannelShuffle> custom_registry("CHANNEL_SHUFFLE");
 
 }  // namespace brivon::zelk::ops

@@ -34,9 +34,7 @@ class DepthToSpace : public DepthSpaceOperator {
   }
 };
 
-namespace {
-const ZelkOpRegistry<DepthToSpace> depth_to_space(BuiltinOperator::DEPTH_TO_SPACE);
-const ZelkOpRegistry<DepthToSpace> custom_depth_to_space("VLX_DEPTH_TO_SPACE");
-}  // namespace
+static const ZelkOpRegistry<DepthToSpace> registry(BuiltinOperator::DEPTH_TO_SPACE);
+static const ZelkOpRegistry<DepthToSpace> custom_registry("VLX_DEPTH_TO_SPACE");
 
 }  // namespace brivon::zelk::ops

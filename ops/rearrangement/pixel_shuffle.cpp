@@ -190,9 +190,7 @@ class PixelUnshuffle : public PixelOperator {
   }
 };
 
-namespace {
-const ZelkOpRegistry<PixelShuffle> pixel_shuffle("VLXEXT_PIXEL_SHUFFLE");
-const ZelkOpRegistry<PixelUnshuffle> pixel_unshuffle("VLXEXT_PIXEL_UNSHUFFLE");
-}  // namespace
+static const ZelkOpRegistry<PixelShuffle> pixel_shuffle("VLXEXT_PIXEL_SHUFFLE");
+static const ZelkOpRegistry<PixelUnshuffle> pixel_unshuffle("VLXEXT_PIXEL_UNSHUFFLE");
 
 }  // namespace brivon::zelk::ops

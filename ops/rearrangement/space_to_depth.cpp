@@ -23,9 +23,7 @@ class SpaceToDepth : public DepthSpaceOperator {
   }
 };
 
-namespace {
-const ZelkOpRegistry<SpaceToDepth> space_to_depth(BuiltinOperator::SPACE_TO_DEPTH);
-const ZelkOpRegistry<SpaceToDepth> custom_space_to_depth("SpaceToDepth");
-}  // namespace
+static const ZelkOpRegistry<SpaceToDepth> registry(BuiltinOperator::SPACE_TO_DEPTH);
+static const ZelkOpRegistry<SpaceToDepth> custom_registry("SpaceToDepth");
 
 }  // namespace brivon::zelk::ops

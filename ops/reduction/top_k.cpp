@@ -280,7 +280,7 @@ class TopK : public Operator {
 
 const uint32_t TopK::kMemoryPoolSize = kPoolSize;
 
-static const ZelkOpRegistry<TopK> top_k(BuiltinOperator::TOPK_V2);
-static const ZelkOpRegistry<TopK> custom_top_k("VLX_TopK");
+static const ZelkOpRegistry<TopK> registry(BuiltinOperator::TOPK_V2);
+static const ZelkOpRegistry<TopK> custom_registry("VLX_TopK");
 
 }  // namespace brivon::zelk::ops
