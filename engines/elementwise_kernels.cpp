@@ -12,7 +12,8 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr KernelWords WordsFor(const char* reused, const char* refused_launch) {
-  return {.shows_arguments_last = true,
+  return {.argument = "<opname>::<group>: <argument> = <value>",
+          .shows_arguments_last = true,
           .created = "<opname>::CreateKernelForTarget: use pre-build kernel binary:<variant>",
           .reused = reused,
           .no_program =

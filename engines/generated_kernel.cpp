@@ -12,7 +12,6 @@ namespace {
 constexpr WorkSize kOneGroup{3, {64, 1, 1}, {64, 1, 1}};
 
 constexpr KernelWords kWords{
-    .argument = nullptr,  // shown here, with the options
     .created = "CreateKernelWithCLBinary!",
     .reused = "[Halide] <kernel>::GenKernels: kernel created before",
     .no_program = "[Halide] Unsupported build combination! Run empty kernel!",

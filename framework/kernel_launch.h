@@ -41,9 +41,9 @@ struct Refusal {
 struct KernelWords {
   // DEBUG lines, in the order in which they are written; null for none, and "\n" between several.
   // The first is for each number among the arguments.
-  const char* argument = "<opname>::<group>: <argument> = <value>";
+  const char* argument = nullptr;
   bool shows_arguments_last = false;  // behind the next two
-  const char* created = "<name>::binary build";
+  const char* created = nullptr;
   const char* reused = "<name>::GenKernels: kernel created before";
   // For each argument, with its "<index>", the "<status>" or the "<outcome>", and, behind a number,
   // "< = value>".

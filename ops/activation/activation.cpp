@@ -166,7 +166,6 @@ class Activation : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_argument = {"<name>::<group> fail, err: "},

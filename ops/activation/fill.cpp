@@ -124,7 +124,6 @@ class Fill : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,  // Generate shows them
       .created = "<name>::CreateKernelWithCLBinary: <program>_bin",
       .launched = "<name>::set Kernel Arg done.",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",

@@ -22,7 +22,6 @@ class Pow : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::new a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_argument = {"[VLX NN] setArg (3 - 8) fail, err: "},

@@ -57,7 +57,6 @@ class SoftmaxOperator : public Operator {
 
 constexpr KernelWords SoftmaxWords(const char* created, const char* bound, const char* launched) {
   return {
-      .argument = nullptr,  // Generate shows them
       .created = created,
       .bound = bound,
       .launched = launched,

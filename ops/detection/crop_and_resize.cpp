@@ -69,7 +69,6 @@ class CropAndResize : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,  // LogValues shows them
       .created = "<name>::GenKernels::Create kernel with binary!",
       .no_program = "<name>::GenKernels::kernel Unsupported build combination! Run empty kernel!",
       .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},

@@ -9,11 +9,7 @@ using Buffer = DetectionStage::Buffer;
 using Program = DetectionStage::Program;
 
 constexpr KernelWords Words(const char* no_program, const char* refused_launch) {
-  return {.argument = nullptr,
-          .created = nullptr,
-          .reused = nullptr,
-          .no_program = no_program,
-          .refused_launch = {refused_launch}};
+  return {.reused = nullptr, .no_program = no_program, .refused_launch = {refused_launch}};
 }
 
 // Keeps the boxes that have a score above the threshold.

@@ -99,8 +99,6 @@ class GatherElement : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,  // Generate shows them
-      .created = nullptr,
       .reused = "<opname>::GenKernels: Kernel has been created",
       .no_program =
           "<opname>::CreateKernelForTarget: kernel Unsupported build combination!: "

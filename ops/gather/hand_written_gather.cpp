@@ -14,8 +14,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr KernelWords kWords{
-    .argument = nullptr,  // LogValues shows them
-    .created = nullptr,   // and LogChoice this
     .reused = "<opname>::GenKernelsForCL: Kernel has been created",
     .refused_argument = {"<opname>::GenKernelsForCL() setArg(<argument>) failed, err: "},
     .refused_buffer = {"<opname>::GenKernelsForCL::GenKernels: setArg(<argument>) failed, err: "},

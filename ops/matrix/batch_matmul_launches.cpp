@@ -9,7 +9,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr KernelWords kWords{
-    .argument = nullptr,
     .created = "<name>::kernel New a kernel",
     .reused = "<name>::kernel with same arg already exist",
     .refused_argument = {"<name>::<group>: setArg(<argument>) fail, err: "},

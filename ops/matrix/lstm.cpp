@@ -215,7 +215,6 @@ class LSTM : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::GenKernels: Create a new kernel with binary header(<variant>)",
       .reused = "<name>::GenKernels: kernel with same arg already exist",
       .bound = "<name>::SetArg(<index>) <outcome>, arg name: <argument>",

@@ -47,7 +47,6 @@ class InstanceNorm : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,  // shown with the build options
       .created = "<name>::binary build\n<name> <variant>\n<name>::GenKernels: set args",
       .reused = "<name>::GenKernels: kernel created before\n<name>::GenKernels: set args",
       .launched =

@@ -39,6 +39,7 @@ class LayerNorm : public Operator {
 
  private:
   static constexpr KernelWords kWords{
+      .argument = "<opname>::<group>: <argument> = <value>",
       .created = "<name>::binary build\n[VLX NN] <variant>\n<name>::GenKernels: set args",
       .reused = "<name>::GenKernels: kernel created before\n<name>::GenKernels: set args",
       .launched =

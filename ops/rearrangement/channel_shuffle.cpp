@@ -73,7 +73,6 @@ class ChannelShuffle : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,  // the tile shows them
       .created = "<name>::GenKernels:use pre-build kernel binary: <variant>",
       .no_program = "<name>::the case no pre-build: Run empty kernel!",
       .refused_argument = {"<name>::GenKernels: setArg<argument> failed, err: "},

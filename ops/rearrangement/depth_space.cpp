@@ -13,7 +13,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr KernelWords kWords{
-    .argument = nullptr,  // LaunchVariant shows them
     .created = "<name>::GenKernels::Create kernel with binary!",
     .chosen = "<name>::GetKernelWithBinary: <variant>",
     .refused_argument = {"<name>::GenKernels: setArg(<argument>) fail, err: "},

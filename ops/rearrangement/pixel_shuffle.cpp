@@ -13,9 +13,7 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr KernelWords kWords{.argument = nullptr,  // PixelOperator shows them
-                             .created = nullptr,
-                             .chosen = "<name>::GetKernelWithBinary: <variant>",
+constexpr KernelWords kWords{.chosen = "<name>::GetKernelWithBinary: <variant>",
                              .no_program =
                                  "<opname>::CreateKernelForTarget: "
                                  "kernel Unsupported build combination!: Run empty kernel!",

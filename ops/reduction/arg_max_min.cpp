@@ -134,8 +134,6 @@ class ArgExtremum : public Operator {
 
     const MappedMemory source = tile.Map(input), result = tile.Map(output);
     static constexpr KernelWords kWords{
-        .argument = nullptr,
-        .created = nullptr,
         .refused_argument = {"<name>::<group>: setArg(<argument>) fail, err: "}};
     ArgumentList arguments;
     arguments.BeginGroup("Execution");

@@ -120,7 +120,6 @@ class MaxPool2D : public Pooling {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
       .refused_argument = {"<name>::GenKernels: setArg(<argument>) fail, err: "},

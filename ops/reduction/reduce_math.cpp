@@ -152,7 +152,6 @@ class ReduceMath : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::kernel New a kernel",
       .reused = "<name>::kernel with same arg already exist",
       .refused_argument = {"<name>::GenKernels: <argument> fail, err: "},

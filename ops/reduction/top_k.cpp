@@ -180,7 +180,6 @@ class TopK : public Operator {
 
  private:
   static constexpr KernelWords kWords{
-      .argument = nullptr,
       .created = "<name>::kernel New a kernel with binary header",
       .no_program = "<name>::kernel Unsupported build combination! Run empty kernel!",
       .refused_launch = {"<name>::addNDRangeKernelVLX, err: "},

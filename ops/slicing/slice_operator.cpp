@@ -14,7 +14,6 @@ namespace {
 constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 
 constexpr KernelWords kWords{
-    .argument = nullptr,
     .created = "<name>::GenKernels: CreateKernelWithBinary with <program>_bin",
     .reused = nullptr,
     .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
