@@ -58,10 +58,10 @@ ShapeOffset BinaryOperator::MergeTiles(const ShapeOffset& tile1, const ShapeOffs
       std::min<size_t>(std::max(tile1.first.dims.size(), tile2.first.dims.size()), 4);
   const bool is_one_shape = tile1.first.dims == tile2.first.dims;
 
-  RecordExtents shape = FourEntries(tile1.first.dims, 1);
-  RecordExtents offset = FourEntries(tile1.second.offsets, 0);
-  const RecordExtents shape2 = FourEntries(tile2.first.dims, 1);
-  const RecordExtents offset2 = FourEntries(tile2.second.offsets, 0);
+  RecordExtents shape = FourEntries(tile1.first);
+  RecordExtents offset = FourEntries(tile1.second);
+  const RecordExtents shape2 = FourEntries(tile2.first);
+  const RecordExtents offset2 = FourEntries(tile2.second);
   for (size_t d = 0; d < 4; ++d) {
     const auto size1 = static_cast<int32_t>(shape[d]), size2 = static_cast<int32_t>(shape2[d]);
     // Where input 0 repeats, only input 1 knows which part of the output this is.

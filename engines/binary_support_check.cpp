@@ -46,9 +46,9 @@ bool BinarySupportCheck::Shapes() {
 }
 
 bool BinarySupportCheck::ShapesMeet() {
-  const auto input1 = FourEntries(info().inputs[0].shape.dims, 1);
-  const auto input2 = FourEntries(info().inputs[1].shape.dims, 1);
-  const auto output = FourEntries(info().outputs[0].shape.dims, 1);
+  const auto input1 = FourEntries(info().inputs[0].shape);
+  const auto input2 = FourEntries(info().inputs[1].shape);
+  const auto output = FourEntries(info().outputs[0].shape);
   for (size_t d = 0; d < 4; ++d) {
     // A single element repeats as often as the other input needs it.
     const uint32_t size1 = input1[d] == 1 ? input2[d] : input1[d];
@@ -66,7 +66,7 @@ bool BinarySupportCheck::InputScales() {
   return !kQuantised8Bit.Has(info().inputs[0].type) ||
          (EightBitOperandsAreQuantised() &&
           Require(CanMeet(RealMultipliers(info())), "Input scales can't be brought together") &&
-          NoScaleIsNegative() && InputZeroPointsFitNegated(2));
+          NoScaleIsNegative() && InputZeroPointsFitNegated());
 }
 
 bool BinarySupportCheck::IsWithoutQuantisation() const {
@@ -100,7 +100,7 @@ bool BinarySupportCheck::FitMultipliers(const char* reason, bool is_strict) {
   const RealMultipliers real(info());
   if (is_strict && !RequireQuietly(!(real.input1 >= 1 || real.input2 >= 1), "")) return false;
   return RequireQuietly(real.output > 0 && real.output < 1 && CanMeet(real), reason) &&
-         NoScaleIsNegative() && InputZeroPointsFitNegated(2) && OutputZeroPointFitsByte(0);
+         NoScaleIsNegative() && InputZeroPointsFitNegated() && OutputZeroPointFitsByte(0);
 }
 
 }  // namespace brivon::zelk::ops

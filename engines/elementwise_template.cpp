@@ -59,26 +59,25 @@ void ElementwiseTemplate::ProposeTiles() {
   ProposeBasicTiles(std::move(tiles), axis);
 }
 
-std::vector<ShapeOffset> ElementwiseTemplate::OutputTiles(
-    const std::vector<ShapeOffset>& inputTiles) {
+std::vector<ShapeOffset> ElementwiseTemplate::OutputTiles(const std::vector<ShapeOffset>& inputs) {
   const size_t needed = is_broadcast_ ? op_info.inputs.size() : 1;
-  if (inputTiles.size() < needed) {
-    ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: " << inputTiles.size()
-                    << " input tiles for " << op_info.inputs.size() << " inputs";
+  if (inputs.size() < needed) {
+    ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: " << inputs.size() << " input tiles for "
+                    << op_info.inputs.size() << " inputs";
     return {};
   }
-  if (!is_broadcast_) return {inputTiles.front()};
+  if (!is_broadcast_) return {inputs.front()};
 
   // Along each dimension the last input that is cut there decides; one that repeats there never is.
   Shape_V2_0 shape = op_info.outputs[0].shape;
-  const RecordExtents output = FourEntries(shape.dims, 1);
+  const RecordExtents output = FourEntries(shape);
   const size_t rank = shape.dims.size();
   Offset_V2_0 offset;
   offset.offsets.assign(rank, 0);
   for (size_t i = 0; i < op_info.inputs.size(); ++i) {
-    const RecordExtents input = FourEntries(op_info.inputs[i].shape.dims, 1);
-    const RecordExtents tile = FourEntries(inputTiles[i].first.dims, 1);
-    const RecordExtents tile_offset = FourEntries(inputTiles[i].second.offsets, 0);
+    const RecordExtents input = FourEntries(op_info.inputs[i].shape);
+    const RecordExtents tile = FourEntries(inputs[i].first);
+    const RecordExtents tile_offset = FourEntries(inputs[i].second);
     for (size_t d = 4 - std::min<size_t>(rank, 4); d < 4; ++d) {
       if (input[d] == 1 || tile[d] == output[d]) continue;
       shape.dims[rank + d - 4] = tile[d];

@@ -104,8 +104,8 @@ bool HalideCommon::IsBroadcast(const ZelkOpInfo_V2_0& info, std::array<bool, 4>&
   input1Broadcast.fill(false);
   input2Broadcast.fill(false);
   if (info.inputs.size() < 2) return false;
-  const RecordExtents a = FourEntries(info.inputs[0].shape.dims, 1);
-  const RecordExtents b = FourEntries(info.inputs[1].shape.dims, 1);
+  const RecordExtents a = FourEntries(info.inputs[0].shape);
+  const RecordExtents b = FourEntries(info.inputs[1].shape);
   bool broadcasts = false;
   for (size_t k = 0; k < 4; ++k) {
     const size_t d = 3 - k;
@@ -126,7 +126,7 @@ bool HalideCommon::IsBroadcastAccessL2(const ZelkOpInfo_V2_0& info) {
   if (info.outputs.empty() || !IsBroadcast(info)) return false;
   constexpr int32_t kL1Bytes = 256000;
   const auto elements = [](const Tensor_V2_0& tensor) {
-    return Product(FourEntries(tensor.shape.dims, 1));
+    return Product(FourEntries(tensor.shape));
   };
   const auto bytes = [&](const Tensor_V2_0& tensor) {
     switch (tensor.type) {

@@ -11,6 +11,7 @@
 
 namespace brivon::zelk::ops {
 
+// All of these are exported, also those that nothing here calls.
 class HalideCommon {
  public:
   // Whether inputs 0 and 1 broadcast against each other, with flags for each dimension, innermost

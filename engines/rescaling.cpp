@@ -77,8 +77,7 @@ void Requantisation::Show(const CallLog& log) const {
 }
 
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {
-  const Tensor_V2_0 &input = info.inputs[0], &output = info.outputs[0];
-  return FirstScale(input) != FirstScale(output) || FirstZeroPoint(input) != FirstZeroPoint(output);
+  return !StoreAlike(info.inputs[0], info.outputs[0]);
 }
 
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "framework/record_extents.h"
+
 namespace brivon::zelk::ops {
 
 void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& inputs,
@@ -25,7 +27,7 @@ void ProposeTiles(const TileProposal& proposal, const std::vector<Tensor_V2_0>& 
       if (rank > 2 && axes[d + missing] < 2 && !proposal.cuts_every_axis) continue;
       const int32_t largest =
           broadcasts ? 1 : proposal.largest[proposal.aligns_to_first ? d : d + missing];
-      basic.dims[d] = static_cast<uint32_t>(std::min(static_cast<int32_t>(basic.dims[d]), largest));
+      basic.dims[d] = AtMost(largest, basic.dims[d]);
     }
     log({{"Basic Shape of input ", [&] { return TextOf(i, " is ", basic); }}});
     tile_info.basic_tile_shape.push_back(std::move(basic));

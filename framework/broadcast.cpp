@@ -11,9 +11,9 @@ namespace {
 // Where a tile begins in its tensor. A host may leave that out while the tile lies in the memory of
 // the whole tensor.
 RecordExtents PositionIn(const Tensor_V2_0& tensor, const TileTensorInfo_V2_0& operand) {
-  const RecordExtents position = FourEntries(operand.src_offset.offsets, 0);
+  const RecordExtents position = FourEntries(operand.src_offset);
   const TileExtents tile(operand);
-  const bool lies_in_tensor = tile.pitch == FourEntries(tensor.shape.dims, 1);
+  const bool lies_in_tensor = tile.pitch == FourEntries(tensor.shape);
   return position == RecordExtents{} && lies_in_tensor ? tile.offset : position;
 }
 
@@ -35,7 +35,7 @@ RecordExtents OutputStart(const ZelkOpInfo_V2_0& info, const TileJob_V2_0& job, 
 RecordExtents BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {
   RecordExtents largest = {1, 1, 1, 1};
   for (const Tensor_V2_0& input : inputs) {
-    const RecordExtents shape = FourEntries(input.shape.dims, 1);
+    const RecordExtents shape = FourEntries(input.shape);
     for (size_t d = 0; d < 4; ++d) {
       if (static_cast<int32_t>(shape[d]) > static_cast<int32_t>(largest[d])) largest[d] = shape[d];
     }
@@ -46,7 +46,7 @@ RecordExtents BroadcastShape(const std::vector<Tensor_V2_0>& inputs) {
 bool IsBroadcastOrNot(const ZelkOpInfo_V2_0& info) {
   const RecordExtents largest = BroadcastShape(info.inputs);
   return std::any_of(info.inputs.begin(), info.inputs.end(), [&](const Tensor_V2_0& input) {
-    const RecordExtents shape = FourEntries(input.shape.dims, 1);
+    const RecordExtents shape = FourEntries(input.shape);
     for (size_t d = 0; d < 4; ++d) {
       if (shape[d] != largest[d] && (shape[d] == 1 || largest[d] == 1)) return true;
     }

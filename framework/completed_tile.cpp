@@ -10,7 +10,7 @@ namespace {
 
 // The most dimensions that a tile has.
 size_t LargestRank(const Tensor_V2_0& tensor, size_t known_rank) {
-  return std::max(KnownShape(tensor).dims.size(), known_rank);
+  return std::max(RankOf(tensor), known_rank);
 }
 
 bool HasOneElement(const Tensor_V2_0& tensor) {

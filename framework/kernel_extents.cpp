@@ -11,13 +11,9 @@ KernelExtents Reversed(const RecordExtents& extents) {
 
 }  // namespace
 
-KernelExtents InnermostFirst(const Shape_V2_0& shape) {
-  return Reversed(FourEntries(shape.dims, 1));
-}
+KernelExtents InnermostFirst(const Shape_V2_0& shape) { return Reversed(FourEntries(shape)); }
 
-KernelExtents InnermostFirst(const Offset_V2_0& offset) {
-  return Reversed(FourEntries(offset.offsets, 0));
-}
+KernelExtents InnermostFirst(const Offset_V2_0& offset) { return Reversed(FourEntries(offset)); }
 
 KernelExtents Strides(const Shape_V2_0& pitch) {
   const KernelExtents p = InnermostFirst(pitch);

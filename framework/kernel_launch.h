@@ -26,6 +26,8 @@ struct LaunchTarget {
   const OpenCLInfo_V2_0& clinfo;
   const BatchEvents* wait_events;  // may be null
   BatchEvents* events;
+
+  BatchEvents CopyWaits() const { return wait_events ? *wait_events : BatchEvents(); }
 };
 
 // What the log says when the runtime refuses a call, in front of its status.

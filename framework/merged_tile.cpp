@@ -1,8 +1,6 @@
 #include "framework/merged_tile.h"
 
 #include <algorithm>
-#include <span>
-#include <vector>
 
 #include "framework/record_extents.h"
 #include "framework/tile_storage.h"
@@ -21,32 +19,21 @@ MergedTile MergeTileShapes(const TileTensorInfo_V2_0& source,
   }
   const size_t rank = std::min({source.shape.dims.size(), source.pitch.dims.size(),
                                 destination.shape.dims.size(), destination.pitch.dims.size()});
-  const auto innermost = [rank](const Shape_V2_0& shape) {
-    return std::span(shape.dims).last(rank);
-  };
-  const auto S = innermost(source.shape), P = innermost(source.pitch);
-  const auto D = innermost(destination.shape), Q = innermost(destination.pitch);
-  MergedTile tile;
-  std::vector<uint32_t>&s = tile.source_shape.dims, &p = tile.source_pitch.dims;
-  std::vector<uint32_t>&d = tile.destination_shape.dims, &q = tile.destination_pitch.dims;
-  for (auto* list : {&s, &p, &d, &q}) list->reserve(rank);
-  for (size_t j = rank; j-- > 0;) {
-    const size_t i = j + 1;
-    const bool dense = i < rank && P[i] == S[i] && Q[i] == P[i] && D[i] == Q[i];
-    if (dense && uint64_t{s.back()} * S[j] <= kLargestExtent) {
-      s.back() *= S[j];
-      p.back() *= P[j];
-      d.back() *= D[j];
-      q.back() *= Q[j];
-    } else {
-      s.push_back(S[j]);
-      p.push_back(P[j]);
-      d.push_back(D[j]);
-      q.push_back(Q[j]);
+  MergedTile tile{source.shape, source.pitch, destination.shape, destination.pitch};
+  const auto lists = {&tile.source_shape.dims, &tile.source_pitch.dims,
+                      &tile.destination_shape.dims, &tile.destination_pitch.dims};
+  for (auto* list : lists) list->erase(list->begin(), list->end() - rank);
+  for (size_t d = rank; d-- > 1;) {
+    const uint32_t extent = tile.source_shape.dims[d];
+    const bool is_dense = std::all_of(lists.begin(), lists.end(),
+                                      [&](const auto* list) { return (*list)[d] == extent; });
+    if (!is_dense || uint64_t{tile.source_shape.dims[d - 1]} * extent > kLargestExtent) continue;
+    for (auto* list : lists) {
+      (*list)[d - 1] *= extent;
+      list->erase(list->begin() + d);
     }
   }
-  for (auto* list : {&s, &p, &d, &q}) std::reverse(list->begin(), list->end());
-  tile.rank = static_cast<uint8_t>(s.size());
+  tile.rank = static_cast<uint8_t>(tile.source_shape.dims.size());
   return tile;
 }
 

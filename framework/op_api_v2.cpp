@@ -48,12 +48,15 @@ bool AllGiven(const char* entry_point, std::initializer_list<HostArgument> argum
   return true;
 }
 
-// The operator of a call whose arguments are all there; null after a report otherwise.
-ZelkOpBase* FindOperator(const char* entry_point, std::initializer_list<HostArgument> arguments,
-                         ZelkContext* context, uint32_t op_id) {
-  if (!AllGiven(entry_point, arguments)) return nullptr;
-  const auto found = context->ops.find(op_id);
-  if (found != context->ops.end()) return found->second.get();
+// The operator of a call that has its context and all other arguments; null after a report
+// otherwise.
+ZelkOpBase* FindOperator(const char* entry_point, ZelkContext* zelkContextPtr, uint32_t op_id,
+                         std::initializer_list<HostArgument> others = {}) {
+  if (!AllGiven(entry_point, {ARGUMENT(zelkContextPtr)}) || !AllGiven(entry_point, others)) {
+    return nullptr;
+  }
+  const auto found = zelkContextPtr->ops.find(op_id);
+  if (found != zelkContextPtr->ops.end()) return found->second.get();
   ZELK_LOG(ERROR) << entry_point << " fail. The context has no op " << op_id << ".";
   return nullptr;
 }
@@ -189,7 +192,7 @@ bool OpApiV2_destroyContext(ZelkContext* zelkContextPtr) {
 }
 
 bool OpApiV2_initialize(ZelkContext* zelkContextPtr, uint32_t opId) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr)}, zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId);
   if (op == nullptr) return false;
   op->Initialize();
   return true;
@@ -197,16 +200,14 @@ bool OpApiV2_initialize(ZelkContext* zelkContextPtr, uint32_t opId) {
 
 bool OpApiV2_getFusionInfo(ZelkContext* zelkContextPtr, uint32_t opId,
                            unsigned char** bufFusionInfo) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufFusionInfo)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufFusionInfo)});
   if (op == nullptr) return false;
   *bufFusionInfo = zelkContextPtr->serializer.SerializeFusionInfo(op->GetFusionInfo());
   return true;
 }
 
 bool OpApiV2_getTileInfo(ZelkContext* zelkContextPtr, uint32_t opId, unsigned char** bufTileInfo) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileInfo)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufTileInfo)});
   if (op == nullptr) return false;
   *bufTileInfo = zelkContextPtr->serializer.SerializeTileInfo(op->GetTileInfo());
   return true;
@@ -214,9 +215,8 @@ bool OpApiV2_getTileInfo(ZelkContext* zelkContextPtr, uint32_t opId, unsigned ch
 
 bool OpApiV2_getInputShapePreferPitch(ZelkContext* zelkContextPtr, uint32_t opId,
                                       unsigned char* bufShapes, unsigned char** bufPreferPitch) {
-  ZelkOpBase* op = FindOperator(
-      __func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufShapes), ARGUMENT(bufPreferPitch)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op =
+      FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufShapes), ARGUMENT(bufPreferPitch)});
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
   *bufPreferPitch = serializer.SerializeShapes(
@@ -227,10 +227,8 @@ bool OpApiV2_getInputShapePreferPitch(ZelkContext* zelkContextPtr, uint32_t opId
 bool OpApiV2_getOutputShapeOffset(ZelkContext* zelkContextPtr, uint32_t opId,
                                   unsigned char* bufInputShapeOffset,
                                   unsigned char** bufOutputShapeOffset) {
-  ZelkOpBase* op = FindOperator(
-      __func__,
-      {ARGUMENT(zelkContextPtr), ARGUMENT(bufInputShapeOffset), ARGUMENT(bufOutputShapeOffset)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId,
+                                {ARGUMENT(bufInputShapeOffset), ARGUMENT(bufOutputShapeOffset)});
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
   *bufOutputShapeOffset = serializer.SerializeShapeOffsets(
@@ -240,9 +238,8 @@ bool OpApiV2_getOutputShapeOffset(ZelkContext* zelkContextPtr, uint32_t opId,
 
 bool OpApiV2_getOutputShapePreferPitch(ZelkContext* zelkContextPtr, uint32_t opId,
                                        unsigned char* bufShapes, unsigned char** bufPreferPitchs) {
-  ZelkOpBase* op = FindOperator(
-      __func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufShapes), ARGUMENT(bufPreferPitchs)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId,
+                                {ARGUMENT(bufShapes), ARGUMENT(bufPreferPitchs)});
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
   *bufPreferPitchs = serializer.SerializeShapes(
@@ -252,8 +249,7 @@ bool OpApiV2_getOutputShapePreferPitch(ZelkContext* zelkContextPtr, uint32_t opI
 
 bool OpApiV2_requestInternalMemory(ZelkContext* zelkContextPtr, uint32_t opId,
                                    unsigned char* bufInputShape) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufInputShape)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufInputShape)});
   if (op == nullptr) return false;
   std::vector<Shape_V2_0> shapes = zelkContextPtr->serializer.DeserializeShapes(bufInputShape);
   return op->RequestInternalMemory(shapes);
@@ -262,11 +258,9 @@ bool OpApiV2_requestInternalMemory(ZelkContext* zelkContextPtr, uint32_t opId,
 bool OpApiV2_genKernels(ZelkContext* zelkContextPtr, uint32_t opId, unsigned char* bufOpenclInfo,
                         BatchEvents* waitEventsHdl, BatchEvents* eventsHdl,
                         unsigned char* bufTileJob) {
-  ZelkOpBase* op =
-      FindOperator(__func__,
-                   {ARGUMENT(zelkContextPtr), ARGUMENT(bufOpenclInfo), ARGUMENT(waitEventsHdl),
-                    ARGUMENT(eventsHdl), ARGUMENT(bufTileJob)},
-                   zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId,
+                                {ARGUMENT(bufOpenclInfo), ARGUMENT(waitEventsHdl),
+                                 ARGUMENT(eventsHdl), ARGUMENT(bufTileJob)});
   if (op == nullptr) return false;
   OpenCLInfo_V2_0 clinfo;
   if (!zelkContextPtr->serializer.DeserializeOpenCLInfo(bufOpenclInfo, clinfo)) return false;
@@ -277,16 +271,14 @@ bool OpApiV2_genKernels(ZelkContext* zelkContextPtr, uint32_t opId, unsigned cha
 
 bool OpApiV2_getZelkOpInfo(ZelkContext* zelkContextPtr, uint32_t opId,
                            unsigned char** bufZelkOpInfo) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufZelkOpInfo)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufZelkOpInfo)});
   if (op == nullptr) return false;
   *bufZelkOpInfo = zelkContextPtr->serializer.SerializeZelkOpInfo(op->GetGivenOpInfo());
   return true;
 }
 
 bool OpApiV2_setTileInfo(ZelkContext* zelkContextPtr, uint32_t opId, unsigned char* bufTileInfo) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileInfo)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufTileInfo)});
   if (op == nullptr) return false;
   op->SetTileInfo(zelkContextPtr->serializer.DeserializeTileInfo(bufTileInfo));
   return true;
@@ -295,10 +287,8 @@ bool OpApiV2_setTileInfo(ZelkContext* zelkContextPtr, uint32_t opId, unsigned ch
 bool OpApiV2_getInputShapeOffset(ZelkContext* zelkContextPtr, uint32_t opId,
                                  unsigned char* bufOutputShapeOffset,
                                  unsigned char** bufInputShapeOffset) {
-  ZelkOpBase* op = FindOperator(
-      __func__,
-      {ARGUMENT(zelkContextPtr), ARGUMENT(bufOutputShapeOffset), ARGUMENT(bufInputShapeOffset)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId,
+                                {ARGUMENT(bufOutputShapeOffset), ARGUMENT(bufInputShapeOffset)});
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
   *bufInputShapeOffset = serializer.SerializeShapeOffsets(
@@ -309,10 +299,8 @@ bool OpApiV2_getInputShapeOffset(ZelkContext* zelkContextPtr, uint32_t opId,
 bool OpApiV2_getTiledLayerInfo(ZelkContext* zelkContextPtr, uint32_t opId,
                                unsigned char* bufTileShapeOffset, bool flag,
                                unsigned char** bufTiledLayerInfo) {
-  ZelkOpBase* op = FindOperator(
-      __func__,
-      {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileShapeOffset), ARGUMENT(bufTiledLayerInfo)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId,
+                                {ARGUMENT(bufTileShapeOffset), ARGUMENT(bufTiledLayerInfo)});
   if (op == nullptr) return false;
   flatbuf::ZelkOpSerializer& serializer = zelkContextPtr->serializer;
   *bufTiledLayerInfo = serializer.SerializeTiledLayerInfos(
@@ -322,9 +310,8 @@ bool OpApiV2_getTiledLayerInfo(ZelkContext* zelkContextPtr, uint32_t opId,
 
 bool OpApiV2_getComputeCycle(ZelkContext* zelkContextPtr, uint32_t opId, unsigned char* bufTileJob,
                              uint32_t* computeCycle) {
-  ZelkOpBase* op = FindOperator(
-      __func__, {ARGUMENT(zelkContextPtr), ARGUMENT(bufTileJob), ARGUMENT(computeCycle)},
-      zelkContextPtr, opId);
+  ZelkOpBase* op =
+      FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(bufTileJob), ARGUMENT(computeCycle)});
   if (op == nullptr) return false;
   *computeCycle = WithTileJob(*zelkContextPtr, bufTileJob,
                               [&](const TileJob_V2_0& job) { return op->GetComputeCycle(job); });
@@ -333,8 +320,7 @@ bool OpApiV2_getComputeCycle(ZelkContext* zelkContextPtr, uint32_t opId, unsigne
 
 bool OpApiV2_setLayerList(ZelkContext* zelkContextPtr, uint32_t opId,
                           std::vector<uint32_t>* hdlLayerList) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(hdlLayerList)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(hdlLayerList)});
   if (op == nullptr) return false;
   op->SetLayerList(*hdlLayerList);
   return true;
@@ -342,8 +328,7 @@ bool OpApiV2_setLayerList(ZelkContext* zelkContextPtr, uint32_t opId,
 
 bool OpApiV2_getOpBaseVersion(ZelkContext* zelkContextPtr, uint32_t opId,
                               const char** opBaseVersion) {
-  ZelkOpBase* op = FindOperator(__func__, {ARGUMENT(zelkContextPtr), ARGUMENT(opBaseVersion)},
-                                zelkContextPtr, opId);
+  ZelkOpBase* op = FindOperator(__func__, zelkContextPtr, opId, {ARGUMENT(opBaseVersion)});
   if (op == nullptr) return false;
   *opBaseVersion = "ZelkOpBase_2_0";
   return true;

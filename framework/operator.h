@@ -125,7 +125,7 @@ class Operator : public ZelkOpBase {
   }
   // Requests the internal memory for tiles of these inputs.
   virtual bool ReserveMemory(const std::vector<Shape_V2_0>& /*inputs*/) { return true; }
-  // What stands in front of a tile's position, "2/6]", in the DEBUG line that it begins with.
+  // The start of a tile's first DEBUG line, which goes on with the tile's position: "2/6]".
   virtual const char* PositionText() const { return "<name>::<method>: ["; }
   // How many inputs the operator reads from a tile: those of the description, then its own
   // constants.

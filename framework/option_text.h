@@ -75,4 +75,11 @@ inline std::string UniPointerOption(const std::string& pointer, MemoryType kind,
   return " -D" + pointer + "_UNI_PTR_T=" + UniPointerType(kind, element);
 }
 
+// " -DSRC_UNI_US_PTR_T=uni_global_ushort_ptr_t" for kernels that also read bytes in pairs.
+inline std::string PairPointerOption(const std::string& operand, MemoryType kind,
+                                     TensorDataType type) {
+  return " -D" + operand +
+         "_UNI_US_PTR_T=" + UniPointerType(kind, type == TensorDataType::Int8 ? "short" : "ushort");
+}
+
 }  // namespace brivon::zelk::ops

@@ -33,6 +33,15 @@ inline bool HasNoQuantisation(const Tensor_V2_0& tensor) {
   return tensor.quant_params.scale.empty() && tensor.quant_params.zero_point.empty();
 }
 
+inline bool HasOneScaleAndZeroPoint(const Tensor_V2_0& tensor) {
+  return tensor.quant_params.scale.size() == 1 && tensor.quant_params.zero_point.size() == 1;
+}
+
+// Whether equal stored values stand for equal real ones, by the first scale and zero point of each.
+inline bool StoreAlike(const Tensor_V2_0& a, const Tensor_V2_0& b) {
+  return FirstScale(a) == FirstScale(b) && FirstZeroPoint(a) == FirstZeroPoint(b);
+}
+
 // Several scales or zero points that are equal count as one.
 template <class Value>
 bool AreAlike(const std::vector<Value>& values) {

@@ -1,8 +1,20 @@
 #include "framework/record_extents.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace brivon::zelk::ops {
+namespace {
+
+RecordExtents Innermost(const std::vector<uint32_t>& values, uint32_t filler) {
+  RecordExtents result;
+  result.fill(filler);
+  const size_t count = std::min(values.size(), result.size());
+  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
+  return result;
+}
+
+}  // namespace
 
 uint64_t ElementCount(const Shape_V2_0& shape) {
   uint64_t count = 1;
@@ -19,22 +31,22 @@ std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents) {
   return static_cast<uint32_t>(count);
 }
 
+uint32_t AtMost(int32_t largest, uint32_t dimension) {
+  return static_cast<uint32_t>(std::min(static_cast<int32_t>(dimension), largest));
+}
+
 Shape_V2_0 FourDimensional(Shape_V2_0 shape) {
   shape.NormalizeTo4D();
   return shape;
 }
 
-RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler) {
-  RecordExtents result;
-  result.fill(filler);
-  const size_t count = std::min(values.size(), result.size());
-  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
-  return result;
-}
+RecordExtents FourEntries(const Shape_V2_0& shape) { return Innermost(shape.dims, 1); }
+
+RecordExtents FourEntries(const Offset_V2_0& offset) { return Innermost(offset.offsets, 0); }
 
 TileExtents::TileExtents(const TileTensorInfo_V2_0& operand)
-    : shape(FourEntries(operand.shape.dims, 1)),
-      pitch(FourEntries(operand.pitch.dims, 1)),
-      offset(FourEntries(operand.offset.offsets, 0)) {}
+    : shape(FourEntries(operand.shape)),
+      pitch(FourEntries(operand.pitch)),
+      offset(FourEntries(operand.offset)) {}
 
 }  // namespace brivon::zelk::ops

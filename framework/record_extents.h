@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "zelk/records.h"
 
@@ -16,11 +15,14 @@ uint64_t ElementCount(const Shape_V2_0& shape);
 // Nothing for a count beyond 32 bits, as that of a dynamic dimension always is.
 std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents);
 
-// Four entries, whatever the rank.
+// The part of a dimension that a tile takes. One that is dynamic stays so.
+uint32_t AtMost(int32_t largest, uint32_t dimension);
+
+// Four entries, whatever the rank. Missing outer ones are 1, those of an offset 0.
 using RecordExtents = std::array<uint32_t, 4>;
-// The filler stands for missing outer entries.
-RecordExtents FourEntries(const std::vector<uint32_t>& values, uint32_t filler);
-// The same for a shape that stays a record, as logs show it.
+RecordExtents FourEntries(const Shape_V2_0& shape);
+RecordExtents FourEntries(const Offset_V2_0& offset);
+// The same for a shape that stays a record.
 Shape_V2_0 FourDimensional(Shape_V2_0 shape);
 
 // One tile operand in four dimensions.

@@ -107,11 +107,9 @@ bool SupportCheck::NoScaleIsNegative() {
   return none_is_negative("Input", info_.inputs) && none_is_negative("Output", info_.outputs);
 }
 
-bool SupportCheck::InputZeroPointsFitNegated(size_t count) {
-  for (size_t i = 0; i < count; ++i) {
-    if (!ZeroPoint("Input", i, info_.inputs[i], -INT32_MAX, INT32_MAX)) return false;
-  }
-  return true;
+bool SupportCheck::InputZeroPointsFitNegated() {
+  return ZeroPoint("Input", 0, info_.inputs[0], -INT32_MAX, INT32_MAX) &&
+         ZeroPoint("Input", 1, info_.inputs[1], -INT32_MAX, INT32_MAX);
 }
 
 bool SupportCheck::InputZeroPointFitsByte(size_t i) {
@@ -130,7 +128,7 @@ bool SupportCheck::OutputScaleIsNotZero(size_t i) {
 
 bool SupportCheck::BroadcastRule() {
   const Shape_V2_0& output = info_.outputs[0].shape;
-  const RecordExtents whole = FourEntries(output.dims, 1);
+  const RecordExtents whole = FourEntries(output);
   size_t rank = 0;
   for (const Tensor_V2_0& input : info_.inputs) rank = std::max(rank, input.shape.dims.size());
   if (!Require(whole == BroadcastShape(info_.inputs) && output.dims.size() == rank,
@@ -140,7 +138,7 @@ bool SupportCheck::BroadcastRule() {
   const bool broadcasts = IsBroadcastOrNot(info_);
   const auto fits = [&](const Tensor_V2_0& input) {
     if (!broadcasts) return input.shape.dims == output.dims;
-    const RecordExtents dims = FourEntries(input.shape.dims, 1);
+    const RecordExtents dims = FourEntries(input.shape);
     return std::equal(dims.begin(), dims.end(), whole.begin(), [](uint32_t d, uint32_t all) {
       return d == all || d == 1 || d == kDynamicDimension;
     });
@@ -174,6 +172,19 @@ bool SupportCheck::Extent(const char* side, size_t i, const Tensor_V2_0& tensor,
   const auto value = static_cast<int32_t>(tensor.shape.dims[dimension]);
   return Require(value == -1 || (value >= 1 && value <= largest), "Dim ", dimension, " of ", side,
                  " ", i, "(", value, ") is not between ", 1, " and ", largest);
+}
+
+bool SupportCheck::SameShapes(const char* side, const std::vector<Tensor_V2_0>& operands, size_t a,
+                              size_t b) {
+  const Shape_V2_0 &first = operands[a].shape, &second = operands[b].shape;
+  return Require(first.dims == second.dims, side, " shape ", a, "(", first.DebugStr(),
+                 ") is not equal to ", side, " shape", b, "(", second.DebugStr(), ")");
+}
+
+bool SupportCheck::SameTypes(const char* side, const std::vector<Tensor_V2_0>& operands, size_t a,
+                             size_t b) {
+  return Require(operands[a].type == operands[b].type, side, a, " data type is not equal to ", side,
+                 b, " data type");
 }
 
 bool SupportCheck::ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,

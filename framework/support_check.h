@@ -8,6 +8,7 @@
 #include <limits>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "framework/call_log.h"
 #include "framework/data_type.h"
@@ -46,6 +47,11 @@ class SupportCheck {
   bool SameShape(size_t input, size_t output);  // in rank and every dimension
   bool SameType(size_t input, size_t output);
   bool SameQuantisation(size_t input, size_t output);
+  // The same for two operands of one side.
+  bool SameInputShapes(size_t a, size_t b) { return SameShapes("Input", info_.inputs, a, b); }
+  bool SameOutputShapes(size_t a, size_t b) { return SameShapes("Output", info_.outputs, a, b); }
+  bool SameInputTypes(size_t a, size_t b) { return SameTypes("Input", info_.inputs, a, b); }
+  bool SameOutputTypes(size_t a, size_t b) { return SameTypes("Output", info_.outputs, a, b); }
   // All operands together take less than 2^32 bytes.
   bool OperandsAreAddressable();
   // Every 8-bit operand has a scale; a missing zero point is 0. Operators that compute with them
@@ -65,7 +71,7 @@ class SupportCheck {
     using Limits = std::numeric_limits<Argument>;
     return ZeroPoint("Output", i, info_.outputs[i], Limits::min(), Limits::max());
   }
-  bool InputZeroPointsFitNegated(size_t count);
+  bool InputZeroPointsFitNegated();  // of inputs 0 and 1
   bool InputZeroPointFitsByte(size_t i);
   bool OutputZeroPointFitsByte(size_t i);
   // For operators that divide by the scale.
@@ -107,6 +113,8 @@ class SupportCheck {
   bool Dimensions(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t largest);
   bool Extent(const char* side, size_t i, const Tensor_V2_0& tensor, size_t dimension,
               int32_t largest);
+  bool SameShapes(const char* side, const std::vector<Tensor_V2_0>& operands, size_t a, size_t b);
+  bool SameTypes(const char* side, const std::vector<Tensor_V2_0>& operands, size_t a, size_t b);
   bool ZeroPoint(const char* side, size_t i, const Tensor_V2_0& tensor, int32_t lowest,
                  int32_t highest);
 

@@ -26,11 +26,11 @@ bool RefuseExtents(const Tile& tile, const TileTensorInfo_V2_0& input) {
 // A single element repeats only beside an input that has more.
 bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo_V2_0> inputs,
                 const TileTensorInfo_V2_0& output) {
-  const RecordExtents needed = FourEntries(output.shape.dims, 1);
-  const RecordExtents own = FourEntries(input.shape.dims, 1);
+  const RecordExtents needed = FourEntries(output.shape);
+  const RecordExtents own = FourEntries(input.shape);
   for (size_t d = 0; d < needed.size(); ++d) {
     const auto has_enough = [&](const TileTensorInfo_V2_0& operand) {
-      return FourEntries(operand.shape.dims, 1)[d] >= needed[d];
+      return FourEntries(operand.shape)[d] >= needed[d];
     };
     if (own[d] >= needed[d]) continue;
     if (own[d] != 1 || std::none_of(inputs.begin(), inputs.end(), has_enough)) return false;
@@ -64,7 +64,7 @@ bool HaveEqualSize(const Tile& tile, size_t i) {
 
 bool HaveEqualExtents(const Tile& tile, size_t i) {
   const TileTensorInfo_V2_0& input = tile.job.inputs[i];
-  return FourEntries(input.shape.dims, 1) == FourEntries(tile.job.outputs[0].shape.dims, 1) ||
+  return FourEntries(input.shape) == FourEntries(tile.job.outputs[0].shape) ||
          RefuseExtents(tile, input);
 }
 

@@ -46,12 +46,12 @@ struct Walk {
 // Elements belong together that have the same position in their tensors, but for dimensions in
 // which a tensor has a single element for all positions.
 Walk ByPosition(const GeneratedTile& tile) {
-  const RecordExtents from = FourEntries(tile.outputs[0].second.offsets, 0);
+  const RecordExtents from = FourEntries(tile.outputs[0].second);
   Walk walk;
   const auto add = [&](const Tensor_V2_0& tensor, const ShapeOffset& cut,
                        const TileTensorInfo_V2_0& stored) {
-    const RecordExtents whole = FourEntries(tensor.shape.dims, 1);
-    const RecordExtents start = FourEntries(cut.second.offsets, 0);
+    const RecordExtents whole = FourEntries(tensor.shape);
+    const RecordExtents start = FourEntries(cut.second);
     const TileExtents memory(stored);
     Path path{ElementSize(tensor.type), 0};
     int64_t stride = path.element;
@@ -67,7 +67,7 @@ Walk ByPosition(const GeneratedTile& tile) {
     add(tile.info.inputs[i], tile.inputs[i], tile.job.inputs[i]);
   }
   add(tile.info.outputs[0], tile.outputs[0], tile.job.outputs[0]);
-  const RecordExtents extents = FourEntries(tile.outputs[0].first.dims, 1);
+  const RecordExtents extents = FourEntries(tile.outputs[0].first);
   std::copy(extents.begin(), extents.end(), walk.extents.begin());
   return walk;
 }

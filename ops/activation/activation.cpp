@@ -140,9 +140,7 @@ std::string BuildCLFlags(const ZelkOpInfo_V2_0& info, MemoryType source, MemoryT
   std::string options =
       OperandSpaceOptions("SRC", source, type) + OperandSpaceOptions("DST", destination, type);
   if (IsRelu(info.opcode)) {
-    const char* wide = type == TensorDataType::UInt8 ? "ushort" : "short";
-    options += " -DSRC_UNI_US_PTR_T=" + UniPointerType(source, wide);
-    options += " -DDST_UNI_US_PTR_T=" + UniPointerType(destination, wide);
+    options += PairPointerOption("SRC", source, type) + PairPointerOption("DST", destination, type);
   }
   return options + TypeFlag(type) + " -cl-restrict-access";
 }

@@ -2,12 +2,12 @@
 // know of a tile.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <vector>
 
 #include "framework/kernel_extents.h"
 #include "framework/merged_tile.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 
@@ -23,17 +23,13 @@ inline TileBlock MakeTileBlock(const MergedTile& tile) {
           Strides(tile.destination_pitch)};
 }
 
-// At most this many rows and columns along the two innermost dimensions, one along every other. A
-// dynamic dimension stays dynamic.
+// At most this many rows and columns along the two innermost dimensions, one along every other.
 inline Shape_V2_0 BasicTile(const Shape_V2_0& shape, int32_t rows, int32_t columns) {
-  const auto at_most = [](uint32_t dimension, int32_t limit) {
-    return static_cast<uint32_t>(std::min(static_cast<int32_t>(dimension), limit));
-  };
   const size_t rank = shape.dims.size();
   Shape_V2_0 tile;
   tile.dims.assign(rank, 1);
-  tile.dims[rank - 1] = at_most(shape.dims[rank - 1], columns);
-  if (rank > 1) tile.dims[rank - 2] = at_most(shape.dims[rank - 2], rows);
+  tile.dims[rank - 1] = AtMost(columns, shape.dims[rank - 1]);
+  if (rank > 1) tile.dims[rank - 2] = AtMost(rows, shape.dims[rank - 2]);
   return tile;
 }
 

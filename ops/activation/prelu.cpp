@@ -82,9 +82,7 @@ class PRelu : public Operator {
     const Tensor_V2_0 &input = info.inputs[0], &alpha = info.inputs[1];
     const size_t rank = std::max(input.shape.dims.size(), alpha.shape.dims.size());
     return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
-           check.InputType(0, kQuantised8Bit) &&
-           check.Require(alpha.type == input.type, "Input", 0, " data type is not equal to Input",
-                         1, " data type") &&
+           check.InputType(0, kQuantised8Bit) && check.SameInputTypes(0, 1) &&
            check.SameType(0, 0) && check.InputDimensions(0) && check.InputDimensions(1) &&
            check.OutputDimensions(0) &&
            check.RequireQuietly(IsAlphaShapeSupported(input.shape, alpha.shape), kName,
@@ -157,21 +155,15 @@ class PRelu : public Operator {
 
   std::string BuildCLFlags(MemoryType input, MemoryType alpha, MemoryType output) const {
     const TensorDataType type = op_info.inputs[0].type;
-    const char* wide = type == TensorDataType::UInt8 ? "ushort" : "short";
-    std::string options = " -DADDR_SPACE_SRC=";
-    options += AddressSpace(input);
-    options += " -DADDR_SPACE_ALPHA=";
-    options += AddressSpace(alpha);
-    options += " -DADDR_SPACE_DST=";
-    options += AddressSpace(output);
-    options += " -DSRC_UNI_PTR_T=" + UniPointerType(input, type);
-    options += " -DALPHA_UNI_PTR_T=" + UniPointerType(alpha, type);
-    options += " -DDST_UNI_PTR_T=" + UniPointerType(output, type);
-    options += " -DSRC_UNI_US_PTR_T=" + UniPointerType(input, wide);
-    options += " -DDST_UNI_US_PTR_T=" + UniPointerType(output, wide);
-    options += TypeFlag(type);
-    if (is_leaky_) options += " -DIsLeakyRELU";
-    return options += " -cl-restrict-access";
+    const std::string element = TensorTypeToCLDataType(type);
+    const auto space = [](const std::string& operand, MemoryType kind) {
+      return " -DADDR_SPACE_" + operand + "=" + AddressSpace(kind);
+    };
+    return space("SRC", input) + space("ALPHA", alpha) + space("DST", output) +
+           UniPointerOption("SRC", input, element) + UniPointerOption("ALPHA", alpha, element) +
+           UniPointerOption("DST", output, element) + PairPointerOption("SRC", input, type) +
+           PairPointerOption("DST", output, type) + TypeFlag(type) +
+           (is_leaky_ ? " -DIsLeakyRELU" : "") + " -cl-restrict-access";
   }
 
   bool ReadsSize(bool of_input, size_t i) const override {

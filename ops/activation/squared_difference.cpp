@@ -68,7 +68,7 @@ bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   return check.Require(multiplier > 0 && multiplier < 1,
                        "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be > "
                        "0.0 and < 1.0") &&
-         check.InputZeroPointsFitNegated(2) && check.NoScaleIsNegative();
+         check.InputZeroPointsFitNegated() && check.NoScaleIsNegative();
 }
 
 // The kernels walk both inputs with the strides of input 0.
@@ -95,25 +95,17 @@ class SquaredDifference : public Operator {
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (!check.InputCount(2) || !check.OutputCount(1)) return false;
-    const Tensor_V2_0 &input0 = info.inputs[0], &input1 = info.inputs[1];
-    const size_t rank = input0.shape.dims.size();
+    const size_t rank = info.inputs[0].shape.dims.size();
     return check.InputRank(0) && check.InputRank(1) && check.OutputRank(0, rank, rank) &&
            check.InputType(0, kBytesAndFloats) && check.InputType(1, kBytesAndFloats) &&
            check.SameType(0, 0) && check.InputDimensions(0) && check.InputDimensions(1) &&
-           check.OutputDimensions(0) &&
-           check.Require(input0.shape.dims == input1.shape.dims, "Input shape ", 0, "(",
-                         input0.shape.DebugStr(), ") is not equal to Input shape", 1, "(",
-                         input1.shape.DebugStr(), ")") &&
-           check.SameShape(0, 0) &&
-           check.Require(input0.type == input1.type, "Input", 0, " data type is not equal to Input",
-                         1, " data type") &&
-           check.EightBitOperandsAreQuantised() && FitsQuantisation(check, info) &&
-           BinarySupportCheck(check).SingleQuantisationOfFactors();
+           check.OutputDimensions(0) && check.SameInputShapes(0, 1) && check.SameShape(0, 0) &&
+           check.SameInputTypes(0, 1) && check.EightBitOperandsAreQuantised() &&
+           FitsQuantisation(check, info) && BinarySupportCheck(check).SingleQuantisationOfFactors();
   }
 
  private:
-  static constexpr KernelWords kWords{.argument = nullptr,
-                                      .created = "<name>::binary build\n<name>::new a kernel",
+  static constexpr KernelWords kWords{.created = "<name>::binary build\n<name>::new a kernel",
                                       .reused = "<name>::kernel with same arg already exist",
                                       .no_program = "<name>::run empty kernel!"};
 

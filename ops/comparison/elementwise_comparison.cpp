@@ -13,18 +13,9 @@ constexpr TypeSet kInputTypes{TensorDataType::Bool,    TensorDataType::Int8,
                               TensorDataType::Float16, TensorDataType::Float32,
                               TensorDataType::Bfloat16};
 
-// Stored values compare like the real ones when both inputs share their quantisation.
-bool ShareQuantisation(const ZelkOpInfo_V2_0& info) {
-  const Tensor_V2_0 &a = info.inputs[0], &b = info.inputs[1];
-  return FirstScale(a) == FirstScale(b) && FirstZeroPoint(a) == FirstZeroPoint(b);
-}
-
+// Otherwise stored values compare like the real ones.
 bool IsRequantised(const ZelkOpInfo_V2_0& info) {
-  return kQuantised8Bit.Has(info.inputs[0].type) && !ShareQuantisation(info);
-}
-
-bool HasOneScaleAndZeroPoint(const Tensor_V2_0& tensor) {
-  return tensor.quant_params.scale.size() == 1 && tensor.quant_params.zero_point.size() == 1;
+  return kQuantised8Bit.Has(info.inputs[0].type) && !StoreAlike(info.inputs[0], info.inputs[1]);
 }
 
 }  // namespace
@@ -40,9 +31,10 @@ bool Comparison::IsSupported(SupportCheck& rules, const ZelkOpInfo_V2_0& info) {
                                   HasOneScaleAndZeroPoint(info.inputs[1]) &&
                                   HasOneScaleAndZeroPoint(info.outputs[0]),
                               "Not support per channel quant") &&
-         check.RequireQuietly(kQuantised8Bit.Has(info.inputs[0].type) || ShareQuantisation(info),
-                              "Only support int8/ uint8 requant") &&
-         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2)) && check.NoScaleIsNegative();
+         check.RequireQuietly(
+             kQuantised8Bit.Has(info.inputs[0].type) || StoreAlike(info.inputs[0], info.inputs[1]),
+             "Only support int8/ uint8 requant") &&
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated()) && check.NoScaleIsNegative();
 }
 
 void Comparison::CustomInitialize() {

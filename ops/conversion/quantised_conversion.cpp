@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "framework/option_text.h"
+#include "framework/quantisation.h"
 #include "framework/support_check.h"
 #include "framework/tile_storage.h"
 
@@ -13,13 +14,9 @@ const Tensor_V2_0& QuantisedTensor(const ZelkOpInfo_V2_0& info) {
   return kQuantisedIntegers.Has(info.inputs[0].type) ? info.inputs[0] : info.outputs[0];
 }
 
-bool HasSharedValues(const QuantParams_V2_0& quantisation) {
-  return quantisation.zero_point.size() == 1 && quantisation.scale.size() == 1;
-}
-
 bool CheckQuantisation(const Tensor_V2_0& tensor, SupportCheck& check) {
   const QuantParams_V2_0& quantisation = tensor.quant_params;
-  if (!quantisation.per_channel_quant && HasSharedValues(quantisation)) return true;
+  if (!quantisation.per_channel_quant && HasOneScaleAndZeroPoint(tensor)) return true;
   const size_t channels = tensor.shape.dims.back();
   return check.RequireQuietly(
              quantisation.zero_point.size() == channels || quantisation.scale.size() == channels,
@@ -43,7 +40,7 @@ bool QuantisedConversion::IsSupported(SupportCheck& check, TypeSet input_types,
 }
 
 bool QuantisedConversion::is_per_channel() const {
-  return !HasSharedValues(QuantisedTensor(op_info).quant_params);
+  return !HasOneScaleAndZeroPoint(QuantisedTensor(op_info));
 }
 
 void QuantisedConversion::CustomInitialize() {
@@ -71,9 +68,8 @@ std::string QuantisedConversion::ProgramVariant() const {
 void QuantisedConversion::AddExtraFlags(const MappedTile& tile, std::string& buildOptions) const {
   if (!is_per_channel()) return;
   const MemoryType zero_points = tile.constants[0].kind(), scales = tile.constants[1].kind();
-  buildOptions += std::string(" -DIS_PER_CHANNEL") +
-                  " -DI_ZERO_POINT_VECTOR_ADDR_SPACE=" + AddressSpace(zero_points) +
-                  " -DF_SCALE_VECTOR_ADDR_SPACE=" + AddressSpace(scales) +
+  buildOptions += " -DIS_PER_CHANNEL" + AddressSpaceOption("I_ZERO_POINT_VECTOR", zero_points) +
+                  AddressSpaceOption("F_SCALE_VECTOR", scales) +
                   UniPointerOption("ZERO_POINT_VECTOR_PTR", zero_points, "int") +
                   UniPointerOption("SCALE_VECTOR_PTR", scales, "float");
 }

@@ -24,9 +24,9 @@ struct Sizes {
   uint32_t boxes;
 
   explicit Sizes(const TileJob_V2_0& job)
-      : image(FourEntries(job.inputs[0].shape.dims, 1)),
-        crop(FourEntries(job.outputs[0].shape.dims, 1)),
-        boxes(FourEntries(job.inputs[2].shape.dims, 1)[3]) {}
+      : image(FourEntries(job.inputs[0].shape)),
+        crop(FourEntries(job.outputs[0].shape)),
+        boxes(FourEntries(job.inputs[2].shape)[3]) {}
 };
 
 struct Buffers {

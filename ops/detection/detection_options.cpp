@@ -9,7 +9,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr TypeSet kInputTypes{TensorDataType::UInt8};
-constexpr TypeSet kOutputTypes{TensorDataType::Float16, TensorDataType::Float32};
 
 // The scores show the number of classes. Their rank is tested later: without a third dimension
 // there is no class.
@@ -61,9 +60,8 @@ bool HasSupportedShapes(SupportCheck& check, const ZelkOpInfo_V2_0& info,
   const DetectionOperands at = OperandsOf(info);
   const std::vector<uint32_t>&scores = info.inputs[at.scores].shape.dims,
         &boxes = info.inputs[at.boxes].shape.dims, &anchors = info.inputs[at.anchors].shape.dims;
-  const Shape_V2_0 &detected_scores = info.outputs[at.detected_scores].shape,
-                   &detected_boxes = info.outputs[at.detected_boxes].shape,
-                   &detected_classes = info.outputs[at.detected_classes].shape;
+  const std::vector<uint32_t>&detected_scores = info.outputs[at.detected_scores].shape.dims,
+        &detected_boxes = info.outputs[at.detected_boxes].shape.dims;
   const auto max_detections = static_cast<uint32_t>(options.mMaxDetections);
   return check.Require(boxes[1] <= kMostBoxes, "boxesNum is greater than ALL_MAX_BBOX") &&
          check.Require(scores[0] == 1, "Input Score H (batches) is not equal to 1") &&
@@ -77,23 +75,20 @@ bool HasSupportedShapes(SupportCheck& check, const ZelkOpInfo_V2_0& info,
          check.Require(anchors[1] == 4, "Input Anchor C is not equal to 4") &&
          check.Require(anchors[0] == boxes[1],
                        "Input Anchor W (boxesNum) is not equal to Input Score W (boxesNum)") &&
-         check.Require(detected_scores.dims[0] == 1,
+         check.Require(detected_scores[0] == 1,
                        "Output Score W (batches) is not equal to Input Score H (batches)") &&
-         check.Require(detected_scores.dims[1] == max_detections,
+         check.Require(detected_scores[1] == max_detections,
                        "Output Score C (outDetections) is not equal to maxDetections") &&
-         check.Require(detected_boxes.dims[0] == 1,
+         check.Require(detected_boxes[0] == 1,
                        "Output Bbox H (batches) is not equal to Input Score H (batches)") &&
          check.Require(
-             detected_boxes.dims[1] == max_detections,
+             detected_boxes[1] == max_detections,
              "Output Bbox W (outDetections) is not equal to Output Score C (outDetections)") &&
-         check.Require(detected_classes.dims == detected_scores.dims, "Output shape ",
-                       at.detected_scores, "(", detected_scores.DebugStr(),
-                       ") is not equal to Output shape", at.detected_classes, "(",
-                       detected_classes.DebugStr(), ")") &&
+         check.SameOutputShapes(at.detected_scores, at.detected_classes) &&
          check.Require(info.outputs[at.detection_count].shape.dims[0] == 1,
                        "Output Num C (batches) is not equal to Input Score H (batches)") &&
          // The last kernel writes four coordinates whatever there is room for.
-         check.Require(static_cast<int32_t>(detected_boxes.dims[2]) >= 4,
+         check.Require(static_cast<int32_t>(detected_boxes[2]) >= 4,
                        "Output Bbox C is less than 4");
 }
 
@@ -117,10 +112,6 @@ bool CheckDetection(SupportCheck& check) {
   const ZelkOpInfo_V2_0& info = check.info();
   const DetectionOperands at = OperandsOf(info);
   const int32_t classes = options.mNumClasses;
-  const auto same_type = [&](size_t i) {
-    return check.Require(info.outputs[i].type == info.outputs[0].type, "Output", 0,
-                         " data type is not equal to Output", i, " data type");
-  };
   return check.Require(
              classes < 13 || (classes >= 76 && classes <= 90),
              "[VLX NN] DetectionPostprocess::IsSupported: unsupported numClasses: ", classes) &&
@@ -132,12 +123,13 @@ bool CheckDetection(SupportCheck& check) {
          check.OutputRank(at.detected_boxes, 3, 3) && check.OutputRank(at.detected_classes, 2, 2) &&
          check.OutputRank(at.detection_count, 1, 1) && check.InputType(at.scores, kInputTypes) &&
          check.InputType(at.boxes, kInputTypes) && check.InputType(at.anchors, kInputTypes) &&
-         check.OutputType(at.detected_scores, kOutputTypes) &&
-         check.OutputType(at.detected_boxes, kOutputTypes) &&
-         check.OutputType(at.detected_classes, kOutputTypes) &&
-         check.OutputType(at.detection_count, kOutputTypes) && same_type(1) && same_type(2) &&
-         same_type(3) && HasSupportedOptions(check, options) &&
-         HasSupportedShapes(check, info, options) && check.EightBitOperandsAreQuantised();
+         check.OutputType(at.detected_scores, kFloats) &&
+         check.OutputType(at.detected_boxes, kFloats) &&
+         check.OutputType(at.detected_classes, kFloats) &&
+         check.OutputType(at.detection_count, kFloats) && check.SameOutputTypes(0, 1) &&
+         check.SameOutputTypes(0, 2) && check.SameOutputTypes(0, 3) &&
+         HasSupportedOptions(check, options) && HasSupportedShapes(check, info, options) &&
+         check.EightBitOperandsAreQuantised();
 }
 
 }  // namespace brivon::zelk::ops

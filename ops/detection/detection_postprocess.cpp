@@ -192,8 +192,7 @@ bool DetectionPostprocess::Generate(const Tile& tile) {
   }
 
   const DetectionMemory memory = MapMemory(tile);
-  const BatchEvents* host_waits = tile.target.wait_events;
-  BatchEvents waits = host_waits == nullptr ? BatchEvents() : *host_waits;
+  BatchEvents waits = tile.target.CopyWaits();
   const auto stages = DetectionStages(op_info.outputs[0].type);
   for (const DetectionStage* stage : stages) {
     tile.log("", {{"GetZelkOpInfo() = ", op_info},

@@ -1,6 +1,5 @@
 #include "ops/gather/gather.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -95,7 +94,7 @@ void Gather::ProposeTiles() {
     std::vector<uint32_t>& dims = tile.dims;
     const size_t rank = dims.size();
     for (size_t d = rank == 4 ? 1 : 0; d < (rank > 2 ? rank - 1 : rank); ++d) {
-      dims[d] = static_cast<uint32_t>(std::min(static_cast<int32_t>(dims[d]), d == 2 ? width : 1));
+      dims[d] = AtMost(d == 2 ? width : 1, dims[d]);
     }
     return tile;
   };
@@ -143,7 +142,7 @@ bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
   }
   const uint32_t element_size = ElementSize(op_info.inputs[counted].type);
   const uint64_t size = uint64_t{*count} * element_size;
-  log("<name>::", {{"ui_input_<nhwc>:", FourEntries(inputs[counted].dims, 1)},
+  log("<name>::", {{"ui_input_<nhwc>:", FourEntries(inputs[counted])},
                    {"uc_input_data_size:", element_size},
                    {"RequestInternalMemory:", size}});
   return Reserve(memory_pool_, "local_mem_pool", size);

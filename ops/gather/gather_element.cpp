@@ -30,7 +30,7 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!check.Require(axis.has_value(), "The description has no axis")) return false;
   const auto rank = static_cast<int32_t>(info.inputs[0].shape.dims.size());
   if (*axis >= rank || *axis < -rank) {
-    if (check.is_asked) {
+    if (check.is_asked) {  // not in the log, as what runtime/ says isn't
       std::cout << "axis = " << *axis << std::endl;
       std::cout << "input_rank = " << rank << std::endl;
       std::cout << "(axis >= input_rank) = " << (*axis >= rank) << std::endl;
@@ -44,8 +44,8 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 
 // Rows may differ in length, but the data has one for each of the indices.
 bool HasRowForIndices(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const RecordExtents data = FourEntries(info.inputs[0].shape.dims, 1);
-  const RecordExtents indices = FourEntries(info.inputs[1].shape.dims, 1);
+  const RecordExtents data = FourEntries(info.inputs[0].shape);
+  const RecordExtents indices = FourEntries(info.inputs[1].shape);
   for (size_t d = 0; d < 3; ++d) {
     if (static_cast<int32_t>(indices[d]) > static_cast<int32_t>(data[d])) {
       return check.RefuseQuietly("index dim  should be less than data except axis dim");

@@ -86,9 +86,9 @@ void LogValues(const GatherTile& gather) {
   tile.log("<opname>::GenKernelsForCL: ",
            {{"cuWorkItems = ", [&] { return OneWorkGroup(tile.device()).global[0]; }},
             {"workItems = ", [&] { return AllComputeUnits(tile.device()).global[0]; }},
-            {"ui_table_<nhwc> = ", FourEntries(tile.job.inputs[0].shape.dims, 1)},
-            {"ui_indice_<nhwc> = ", FourEntries(tile.job.inputs[1].shape.dims, 1)},
-            {"ui_dst_pitch_<nhwc> = ", FourEntries(tile.job.outputs[0].pitch.dims, 1)},
+            {"ui_table_<nhwc> = ", FourEntries(tile.job.inputs[0].shape)},
+            {"ui_indice_<nhwc> = ", FourEntries(tile.job.inputs[1].shape)},
+            {"ui_dst_pitch_<nhwc> = ", FourEntries(tile.job.outputs[0].pitch)},
             {"uc_table_rank = ", RankOf(inputs[0])},
             {"uc_data_size = ", ElementSize(inputs[0].type)},
             {"uc_indice_data_size = ", ElementSize(inputs[1].type)},
@@ -145,12 +145,12 @@ ArgumentList MakeArguments(const GatherTile& gather) {
   arguments.Add("static_cast<uint32_t>(GetMemoryObject(mLocalMemPool).mem_size)",
                 static_cast<uint32_t>(gather.pool.object().mem_size));
   arguments.Add({"ui_table_n", "ui_table_h", "ui_table_w", "ui_table_c"},
-                FourEntries(job.inputs[0].shape.dims, 1));
+                FourEntries(job.inputs[0].shape));
   if (!gather.is_dynamic) {
     arguments.Add({"ui_indice_n", "ui_indice_h", "ui_indice_w", "ui_indice_c"},
-                  FourEntries(job.inputs[1].shape.dims, 1));
+                  FourEntries(job.inputs[1].shape));
     arguments.Add({"ui_dst_pitch_n", "ui_dst_pitch_h", "ui_dst_pitch_w", "ui_dst_pitch_c"},
-                  FourEntries(job.outputs[0].pitch.dims, 1));
+                  FourEntries(job.outputs[0].pitch));
   }
   add_byte("uc_table_rank", RankOf(table));
   add_byte("uc_data_size", ElementSize(table.type));

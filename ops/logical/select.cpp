@@ -10,12 +10,8 @@ namespace {
 
 // Whether a chosen 8-bit value can't be stored as it is.
 bool IsRequantised(const ZelkOpInfo_V2_0& info) {
-  const auto differs = [&output = info.outputs[0]](const Tensor_V2_0& input) {
-    return FirstScale(input) != FirstScale(output) ||
-           FirstZeroPoint(input) != FirstZeroPoint(output);
-  };
-  return kQuantised8Bit.Has(info.inputs[0].type) &&
-         (differs(info.inputs[0]) || differs(info.inputs[1]));
+  return kQuantised8Bit.Has(info.inputs[0].type) && !(StoreAlike(info.inputs[0], info.outputs[0]) &&
+                                                      StoreAlike(info.inputs[1], info.outputs[0]));
 }
 
 bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
@@ -30,7 +26,7 @@ bool CheckQuantisation(const ZelkOpInfo_V2_0& info, SupportCheck& check) {
                                   info.inputs[1].quant_params.scale.size() == 1 &&
                                   info.outputs[0].quant_params.scale.size() == 1,
                               "Only support single scale for src and dst requant") &&
-         (!IsRequantised(info) || check.InputZeroPointsFitNegated(2)) && check.NoScaleIsNegative();
+         (!IsRequantised(info) || check.InputZeroPointsFitNegated()) && check.NoScaleIsNegative();
 }
 
 }  // namespace
@@ -67,9 +63,7 @@ class Select : public ElementwiseTemplate {
     } else {
       log("<opname>::AddExtraFlags: ", {"Not support output type"});
     }
-    if (condition == TensorDataType::Float16 || condition == TensorDataType::Float32) {
-      buildOptions += " -DFLOAT_COND ";
-    }
+    if (kFloats.Has(condition)) buildOptions += " -DFLOAT_COND ";
   }
 
   void SetExtraArgs(const MappedTile&, ArgumentList& args) const override {

@@ -38,8 +38,6 @@ constexpr SelectTable kRowsOfY =
 constexpr SelectTable kRowsOfTransposedY =
     MakeTable([](int half, int j) { return j / 4 * 8 + half * 4 + j % 4; });
 
-RecordExtents ExtentsOf(const Shape_V2_0& shape) { return FourEntries(shape.dims, 1); }
-
 MatMulLayout LayoutOf(const ZelkOpInfo_V2_0& info) {
   const auto& options = *OptionsOf<BatchMatMulOptions>(info);
   return {options.mAdj_x, options.mAdj_y};
@@ -111,8 +109,8 @@ class BatchMatMul : public Operator {
       return false;
     }
     const MatMulLayout layout = LayoutOf(info);
-    const RecordExtents x = ExtentsOf(x_shape), y = ExtentsOf(y_shape),
-                        output = ExtentsOf(output_shape);
+    const RecordExtents x = FourEntries(x_shape), y = FourEntries(y_shape),
+                        output = FourEntries(output_shape);
     const MatMulExtents product = layout.Product(x, y);
     return check.RequireQuietly(x[0] == y[0] && x[1] == y[1], kName,
                                 "::IsSupported: Invalid input batch.") &&
@@ -137,7 +135,7 @@ class BatchMatMul : public Operator {
     int exponent = 0;
     HalideCommon::QuantizeMultiplier(RealMultiplier(op_info), &quantisation_.multiplier, &exponent);
     quantisation_.right_shift = static_cast<int8_t>(-exponent);
-    const RecordExtents x = ExtentsOf(op_info.inputs[0].shape);
+    const RecordExtents x = FourEntries(op_info.inputs[0].shape);
     log({{"real_multiplier = ", RealMultiplier(op_info)},
          {"exponent = ", exponent},
          {"outputShift = ", quantisation_.right_shift},
@@ -159,7 +157,7 @@ class BatchMatMul : public Operator {
     buffers_ = {};
     std::optional<MatMulExtents> product;
     if (inputs.size() >= 2) {
-      product = ProductOf(ExtentsOf(inputs[0]), ExtentsOf(inputs[1]), layout_);
+      product = ProductOf(FourEntries(inputs[0]), FourEntries(inputs[1]), layout_);
     }
     if (!product) {
       ZELK_LOG(ERROR) << kName << "::RequestInternalMemory: the inputs make no product";
@@ -231,10 +229,10 @@ class BatchMatMul : public Operator {
     if (product->k > plan_.piece.k && plan_.accumulator == 0) {
       return tile.Refuse("the tile is larger than its internal memory was planned for");
     }
-    const int64_t length =
-        layout_.Product(ExtentsOf(op_info.inputs[0].shape), ExtentsOf(op_info.inputs[1].shape)).k;
-    if (product->k != length && length != kDynamicDimension) {
-      return tile.Refuse("a sum has ", length, " terms, not ", product->k);
+    const MatMulExtents whole =
+        layout_.Product(FourEntries(op_info.inputs[0].shape), FourEntries(op_info.inputs[1].shape));
+    if (product->k != whole.k && whole.k != kDynamicDimension) {
+      return tile.Refuse("a sum has ", whole.k, " terms, not ", product->k);
     }
     if (!HasRoom(operands.x) || !HasRoom(operands.y) || !HasRoom(operands.output)) {
       return tile.Refuse("the pitch of an operand is smaller than its shape");

@@ -36,7 +36,7 @@ bool MatMulOperands::HaveMemory() const {
 }
 
 bool MatMulTile::Multiply() const {
-  const BatchEvents before = tile.target.wait_events ? *tile.target.wait_events : BatchEvents{};
+  const BatchEvents before = tile.target.CopyWaits();
   if (!FindProgram(program)) return Launch({}, before, *tile.target.events);
   LogPieces();
 

@@ -33,12 +33,10 @@ class InstanceNorm : public Operator {
           check.InputDimensions(1) && check.InputDimensions(2) && check.OutputDimensions(0))) {
       return false;
     }
-    const Shape_V2_0 &gamma = info.inputs[1].shape, &beta = info.inputs[2].shape;
     const auto batch = static_cast<int32_t>(info.inputs[0].shape.dims[0]);
     return check.Within("Input batch size (N)", batch, 1, 1) && check.SameShape(0, 0) &&
-           check.Require(gamma.dims == beta.dims, "Input shape ", 1, "(", gamma.DebugStr(),
-                         ") is not equal to ", "Input shape", 2, "(", beta.DebugStr(), ")") &&
-           (gamma.dims[0] == 1 || HasValueForEachChannel(check, info, 1)) &&
+           check.SameInputShapes(1, 2) &&
+           (info.inputs[1].shape.dims[0] == 1 || HasValueForEachChannel(check, info, 1)) &&
            check.InputExtent(0, 1, kLargestNormExtent) &&
            check.InputExtent(0, 2, kLargestNormExtent) &&
            check.Require(OptionsOf<InstanceNormOptions>(info) != nullptr,

@@ -96,7 +96,7 @@ class L2Normalization : public Operator {
   void ProposeTiles() override {
     log("<name>::", {{"axis = ", given_axis_}});
     TileProposal proposal{.data_format = kChannelsFirst, .axis = 3, .largest = {1, 1, 1, 64}};
-    const RecordExtents input = FourEntries(op_info.inputs[0].shape.dims, 1);
+    const RecordExtents input = FourEntries(op_info.inputs[0].shape);
     proposal.largest[axis_] = static_cast<int32_t>(input[axis_]);
     ops::ProposeTiles(proposal, {op_info.inputs[0]}, false, log, tile_info);
     log({"Basic Shape of input 1 is [ 1 ]"});

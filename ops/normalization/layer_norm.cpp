@@ -75,7 +75,7 @@ class LayerNorm : public Operator {
                                          }}});
     const std::string word = TensorTypeToProgramWord(type);
     const char* place = PlaceWord(input, output, gamma, beta);
-    const RecordExtents extents = FourEntries(rows.shape.dims, 1);
+    const RecordExtents extents = FourEntries(rows.shape);
     return tile.Launch(
         {.program = {"layer_norm_", word, "_", place, "_bin"},
          .kernel = "layer_norm",

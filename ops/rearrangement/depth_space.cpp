@@ -65,8 +65,8 @@ bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
                                        const char* variant) const {
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
   if (!FitsFourDimensions(tile)) return false;
-  const RecordExtents from = FourEntries(input.shape.dims, 1);
-  const RecordExtents to = FourEntries(output.shape.dims, 1);
+  const RecordExtents from = FourEntries(input.shape);
+  const RecordExtents to = FourEntries(output.shape);
   if (OutputOf(input) != to) return RefuseOutput(tile);
   if (!IsDense(input)) return RefusePitch(tile, input);
   if (!IsDense(output)) return RefusePitch(tile, output);
@@ -87,7 +87,7 @@ bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
   tile.log("",
            {{"str_cl_flags = ", [&] { return BuildCLFlags(kind, variant, source, destination); }}});
   return tile.Launch({.program = {kernel, "_", kind.program_word, "_",
-                                  LevelWords(source, destination), "_", variant, "_bin"},
+                                  RouteWord(source, destination), "_", variant, "_bin"},
                       .kernel = kernel,
                       .arguments = {{"0", source.placed()},
                                     {"1", destination.placed()},
@@ -102,7 +102,7 @@ bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
                       .work = OneWorkGroup(tile.device()),
                       .name = kernel + tile.JobName(""),
                       .words = &kWords,
-                      .variant = LevelText(source, destination)});
+                      .variant = RouteText(source, destination)});
 }
 
 }  // namespace brivon::zelk::ops

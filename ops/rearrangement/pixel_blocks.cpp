@@ -62,7 +62,7 @@ std::vector<ShapeOffset> PixelBlockOperator::OutputTiles(const std::vector<Shape
 }
 
 std::optional<RecordExtents> PixelBlockOperator::OutputOf(const TileTensorInfo_V2_0& input) const {
-  RecordExtents extents = FourEntries(input.shape.dims, 1);
+  RecordExtents extents = FourEntries(input.shape);
   const uint32_t side = SmallestSide();
   if (extents[1] % side != 0 || extents[2] % side != 0) return std::nullopt;
   MovePixels(std::span(extents).last<3>());

@@ -51,13 +51,13 @@ class PixelBlockOperator : public Operator {
   Move move_ = Move::kPixelsToBlocks;
 };
 
-// Where the operands lie, in the words of program names. What isn't in L1 counts as DRAM.
-inline const char* LevelWords(const MappedMemory& input, const MappedMemory& output) {
+// Where data moves from and to, in the words of program names. What isn't in L1 counts as DRAM.
+inline const char* RouteWord(const MappedMemory& input, const MappedMemory& output) {
   if (input.InL1()) return output.InL1() ? "l1" : "l1_dram";
   return output.InL1() ? "dram_l1" : "dram";
 }
 // The same as the log has it.
-inline JoinedText LevelText(const MappedMemory& input, const MappedMemory& output) {
+inline JoinedText RouteText(const MappedMemory& input, const MappedMemory& output) {
   return {"input : ", input.InL1() ? "L1" : "Dram", ", output : ", output.InL1() ? "L1" : "Dram"};
 }
 

@@ -103,7 +103,7 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
                               "_i",
                               std::to_string(8 * element_size),
                               has_built_in_size ? "_r2_" : "_",
-                              has_memory ? LevelWords(source, destination) : "none",
+                              has_memory ? RouteWord(source, destination) : "none",
                               "_bin"};
   if (!FindProgram(program)) {
     tile.log({"is_empty_kernel"});
@@ -132,7 +132,7 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
                       .work = AllComputeUnits(tile.device()),
                       .name = tile.JobName(op_info.custom_opname),
                       .words = &kWords,
-                      .variant = LevelText(source, destination)});
+                      .variant = RouteText(source, destination)});
 }
 
 class PixelShuffle : public PixelOperator {

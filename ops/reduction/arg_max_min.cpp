@@ -1,6 +1,4 @@
 // The position of the largest or the smallest element along one axis.
-#include <algorithm>
-
 #include "framework/description.h"
 #include "framework/record_extents.h"
 #include "framework/registration.h"
@@ -62,16 +60,12 @@ class ArgExtremum : public Operator {
   void ProposeTiles() override {
     if (axis_ != 3) return;
     Shape_V2_0 tile = op_info.inputs[0].shape;
-    const auto limit = [&tile](size_t dimension, int32_t largest) {
-      uint32_t& extent = tile.dims[dimension];
-      extent = static_cast<uint32_t>(std::min(static_cast<int32_t>(extent), largest));
-    };
     if (DoublesOutput()) {
       log({"This is ArgmaxResize2x2 !!"});
       tile.dims = {1, 1, 256, tile.dims[3]};
     } else {
-      limit(1, 4);
-      limit(2, 512);
+      tile.dims[1] = AtMost(4, tile.dims[1]);
+      tile.dims[2] = AtMost(512, tile.dims[2]);
     }
     ProposeBasicTiles({std::move(tile)}, 1);
   }
@@ -115,7 +109,7 @@ class ArgExtremum : public Operator {
                          output.shape.DebugStr(), " at ", output.offset, " of ",
                          output.pitch.DebugStr());
     }
-    const RecordExtents extents = FourEntries(input.shape.dims, 1);
+    const RecordExtents extents = FourEntries(input.shape);
     const auto axis = static_cast<uint32_t>(axis_ + 4 - input.shape.dims.size());
     const TensorDataType type = op_info.inputs[0].type;
     const std::string type_word = TensorTypeToSignWord(type);

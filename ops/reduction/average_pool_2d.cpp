@@ -49,7 +49,7 @@ struct Margins {
 // Moves the start of a tile forward to where a window begins. Its end stays where it is.
 void StartAtWindow(const WindowAxis& axis, size_t dimension, TileTensorInfo_V2_0& tile) {
   uint32_t &offset = tile.offset.offsets[dimension], &extent = tile.shape.dims[dimension];
-  const uint32_t source_offset = FourEntries(tile.src_offset.offsets, 0)[dimension];
+  const uint32_t source_offset = FourEntries(tile.src_offset)[dimension];
   const int64_t start = int64_t{static_cast<int32_t>(offset)} + static_cast<int32_t>(source_offset);
   if (start == 0) return;
   const int64_t last = axis.stride - 1;

@@ -67,10 +67,7 @@ void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t 
   log({{"tile_info_.padinfo=", tile_info.padinfo}});
 
   Shape_V2_0 tile = op_info.inputs[0].shape;
-  for (size_t d = 0; d < tile.dims.size(); ++d) {
-    const auto extent = static_cast<int32_t>(tile.dims[d]);
-    tile.dims[d] = static_cast<uint32_t>(std::min(extent, largest[d]));
-  }
+  for (size_t d = 0; d < tile.dims.size(); ++d) tile.dims[d] = AtMost(largest[d], tile.dims[d]);
   ProposeBasicTiles({std::move(tile)}, axis);
   tile_info.type = kWindowTiles;
 }
@@ -78,8 +75,8 @@ void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t 
 std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inputs,
                                             Rounding rounding) const {
   if (!HasInputTile(inputs, name())) return {};
-  const RecordExtents input = FourEntries(op_info.inputs[0].shape.dims, 1);
-  const RecordExtents output = FourEntries(op_info.outputs[0].shape.dims, 1);
+  const RecordExtents input = FourEntries(op_info.inputs[0].shape);
+  const RecordExtents output = FourEntries(op_info.outputs[0].shape);
   auto [shape, offset] = InputTile(inputs, 4);
   shape.NormalizeTo4D();
   offset.NormalizeTo4D();

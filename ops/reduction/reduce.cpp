@@ -98,21 +98,15 @@ struct Buffers {
         {"SRC", source.kind()}, {"DST", result.kind()}, {"TMP", temporary.kind()}};
     const TensorDataType type = info.inputs[0].type;
     const std::string element = TensorTypeToCLDataType(type);
-    const bool is_signed = type == TensorDataType::Int8;
     std::string options;
-    for (const auto& [buffer, kind] : spaces) {
-      options += AddressSpaceOption(buffer, kind);
-    }
+    for (const auto& [buffer, kind] : spaces) options += AddressSpaceOption(buffer, kind);
     if (type != TensorDataType::Bool) {
       options += " -DDATA_TYPE=" + element + " -DTMP_TYPE=" + element;
     }
     for (const auto& [buffer, kind] : spaces) options += UniPointerOption(buffer, kind, element);
     if (Requantises(info)) options += " -DDO_REQUANT";
-    if (is_signed) options += " -DSIGNED";
-    for (const auto& [buffer, kind] : spaces) {
-      options += " -D" + buffer + "_UNI_US_PTR_T=";
-      options += UniPointerType(kind, is_signed ? "short" : "ushort");
-    }
+    if (type == TensorDataType::Int8) options += " -DSIGNED";
+    for (const auto& [buffer, kind] : spaces) options += PairPointerOption(buffer, kind, type);
     return options + " -cl-restrict-access ";
   }
 };

@@ -110,7 +110,7 @@ std::optional<ReducedTile> ReducedAxes::Describe(const Tile& tile) const {
 
 bool HasShortExtents(SupportCheck& check, const Shape_V2_0& tile) {
   for (size_t d = 0; d < tile.dims.size(); ++d) {
-    // What is longer isn't cut.
+    // Only a dimension that stays whole can be longer: the reason names it.
     if (tile.dims[d] > kLargestExtent && !check.InputExtent(0, d, kLargestExtent)) return false;
   }
   return true;

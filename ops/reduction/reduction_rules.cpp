@@ -6,7 +6,7 @@ namespace brivon::zelk::ops {
 
 bool HasShortStrides(const Tile& tile, uint64_t largest_stride) {
   for (const Shape_V2_0* storage : {&tile.job.inputs[0].pitch, &tile.job.outputs[0].pitch}) {
-    const RecordExtents pitch = FourEntries(storage->dims, 1);
+    const RecordExtents pitch = FourEntries(*storage);
     bool is_reached = storage->dims.size() <= pitch.size();
     uint64_t stride = 1;
     for (size_t d = 3; is_reached && d > 0; --d) {

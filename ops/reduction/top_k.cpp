@@ -168,10 +168,7 @@ class TopK : public Operator {
           check.OutputType(1, kPositions) && check.SameType(0, 0))) {
       return false;
     }
-    const Shape_V2_0 &values = info.outputs[0].shape, &positions = info.outputs[1].shape;
-    return check.Require(values.dims == positions.dims, "Output shape 0(", values.DebugStr(),
-                         ") is not equal to Output shape1(", positions.DebugStr(), ")") &&
-           (!is_custom || HasCustomK(check, info)) &&
+    return check.SameOutputShapes(0, 1) && (!is_custom || HasCustomK(check, info)) &&
            (!IsSorted(info) || FitsMemoryPool(check, info)) && FitsQuantisation(check, info) &&
            HasShortRows(check, info) && (is_custom || check.InputDimensions(1)) &&
            (IsSorted(info) || check.OutputRank(0, info.inputs[0].shape.dims.size())) &&

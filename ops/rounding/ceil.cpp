@@ -26,7 +26,7 @@ class CEIL : public UnaryOperator {
   static constexpr char kName[] = "[Halide] CEIL";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
-    return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
+    return HasOperandsOf(kFloats, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
            check.OutputDimensions(0) && check.SameShape(0, 0);
   }
 

@@ -22,7 +22,7 @@ class NnLog : public DynamicUnaryOperator {
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (IsDynamic(info)) return HasDynamicOperands(check);
-    return HasOperandsOf(kRowTypes, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
+    return HasOperandsOf(kFloats, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
            check.OutputDimensions(0) && check.SameShape(0, 0);
   }
 

@@ -22,8 +22,8 @@ class ROUND : public DynamicUnaryOperator {
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     if (IsDynamic(info)) return HasDynamicOperands(check);
-    return HasOperandsOf(kRowTypes, check) && check.InputDimensions(0) &&
-           check.OutputDimensions(0) && check.SameType(0, 0);
+    return HasOperandsOf(kFloats, check) && check.InputDimensions(0) && check.OutputDimensions(0) &&
+           check.SameType(0, 0);
   }
 
  private:

@@ -61,12 +61,12 @@ bool UnaryOperator::Generate(const Tile& tile) {
 
 bool DynamicUnaryOperator::HasDynamicOperands(SupportCheck& check) {
   const auto has_rank = [&](const char* side, const Tensor_V2_0& tensor) {
-    const size_t rank = KnownShape(tensor).dims.size();
+    const size_t rank = RankOf(tensor);
     return check.Require(rank <= 4, side, " shape dimension(", rank, ") is not supported!");
   };
   return check.RequireQuietly(!check.is_asked, "") && check.InputCount(1) && check.OutputCount(1) &&
          has_rank("Input", check.info().inputs[0]) && has_rank("Output", check.info().outputs[0]) &&
-         check.InputType(0, kRowTypes) && check.OutputType(0, kRowTypes) && check.SameType(0, 0);
+         check.InputType(0, kFloats) && check.OutputType(0, kFloats) && check.SameType(0, 0);
 }
 
 void DynamicUnaryOperator::ProposeTiles() {

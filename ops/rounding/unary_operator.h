@@ -34,7 +34,6 @@ struct UnaryTable {
 bool HasOperandsOf(TypeSet types, SupportCheck& check);
 
 // What most of the operators share: kernels that take a tile as one row, whatever its shape.
-inline constexpr TypeSet kRowTypes{TensorDataType::Float16, TensorDataType::Float32};
 constexpr GeneratedKernel RowKernel(const char* tag, const char* no_program = nullptr) {
   return {.name = "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255",
           .tag = tag,

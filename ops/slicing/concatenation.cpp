@@ -31,10 +31,7 @@ bool HasSupportedTensors(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     return false;
   }
   for (size_t i = 1; i < inputs.size(); ++i) {
-    if (!check.Require(inputs[i].type == inputs[0].type, "Input", 0,
-                       " data type is not equal to Input", i, " data type")) {
-      return false;
-    }
+    if (!check.SameInputTypes(0, i)) return false;
   }
   if (!check.SameType(0, 0)) return false;
 

@@ -47,8 +47,7 @@ uint64_t PieceOperator::SizeOf(const std::vector<TileTensorInfo_V2_0>& pieces) c
 bool PieceOperator::CopyPieces(const Tile& tile, const TileTensorInfo_V2_0& whole,
                                const std::vector<TileTensorInfo_V2_0>& pieces, bool joins,
                                const char* job_name) {
-  BatchEvents waits;
-  if (tile.target.wait_events != nullptr) waits = *tile.target.wait_events;
+  BatchEvents waits = tile.target.CopyWaits();
   const MappedMemory whole_memory = tile.Map(whole);
   const Offset_V2_0 origin{{std::vector<uint32_t>(whole.shape.dims.size())}};
   Offset_V2_0 position = origin;  // of the piece in the whole

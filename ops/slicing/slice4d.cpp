@@ -57,13 +57,13 @@ class Slice4D : public SliceOperator {
     tile.log({{"opinfo=", op_info},
               {"rank = ", data.shape.dims.size()},
               {"Extend dim to 4D"},
-              {"dim[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }}});
+              {"dim[<i>] = ", [&] { return FourEntries(data.shape); }}});
     if (ElementCount(room) < ElementCount(slice_)) {
       return tile.Refuse("an output of ", room.DebugStr(), " has no room for a slice of ",
                          slice_.DebugStr());
     }
     ArgumentList shape;
-    shape.Add({"dim_0", "dim_1", "dim_2", "dim_3"}, FourEntries(data.shape.dims, 1));
+    shape.Add({"dim_0", "dim_1", "dim_2", "dim_3"}, FourEntries(data.shape));
     return LaunchSlice(tile, "slice4D_", "Slice4D", {"begin", "size"}, shape);
   }
 

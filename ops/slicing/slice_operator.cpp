@@ -23,8 +23,8 @@ constexpr KernelWords kWords{
 // Whether the tile's storage has room for the whole tensor and holds it without gaps. It doesn't
 // matter which part of it the tile is.
 bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
-  const RecordExtents pitch = FourEntries(operand.pitch.dims, 1);
-  const RecordExtents shape = FourEntries(tensor.shape.dims, 1);
+  const RecordExtents pitch = FourEntries(operand.pitch);
+  const RecordExtents shape = FourEntries(tensor.shape);
   return IsDense(shape, pitch) && std::ranges::equal(shape, pitch, std::less_equal<>());
 }
 

@@ -41,15 +41,15 @@ class StridedSlice : public SliceOperator {
     tile.log({{"opinfo=", op_info},
               {"tilejob=", tile.job},
               {"Extend input_shape to 4D"},
-              {"input_shape[<i>] = ", [&] { return FourEntries(data.shape.dims, 1); }},
+              {"input_shape[<i>] = ", [&] { return FourEntries(data.shape); }},
               {"begin[<i>] = ", constants_[0]},
               {"end[<i>] = ", constants_[1]},
               {"stride[<i>] = ", constants_[2]}});
     ArgumentList shapes;
     shapes.Add({"input_shape_0", "input_shape_1", "input_shape_2", "input_shape_3"},
-               FourEntries(data.shape.dims, 1));
+               FourEntries(data.shape));
     shapes.Add({"output_shape_0", "output_shape_1", "output_shape_2", "output_shape_3"},
-               FourEntries(slice.shape.dims, 1));
+               FourEntries(slice.shape));
     return LaunchSlice(tile, "stridedslice_", "StridedSlice", {"begin", "end"}, shapes);
   }
 
