@@ -8,8 +8,8 @@
 //        {.names = {"_t23__0", "_t18"}}},
 //       {TensorDataType::Float16, false, {.name = "_kernel_output_s0_y", .only_in_l1 = true},
 //        {.names = {"_t33__0", "_t20"}}}};
-//   constexpr BinaryTable kTable{.input_types = TypeSet(TensorDataType::Float16),
-//                                .variants = kVariants};
+//   constexpr BinaryTable kTable = Checked({.input_types = TypeSet(TensorDataType::Float16),
+//                                           .variants = kVariants});
 //
 //   class Example : public BinaryOperator {
 //    public:
@@ -18,7 +18,7 @@
 //     static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) { ... }
 //
 //    private:
-//     const BinaryTable& table() const override { return Checked<kTable>(); }
+//     const BinaryTable& table() const override { return kTable; }
 //   };
 //
 // The order of a kernel's arguments needs no table: it follows from broadcast and element type.
@@ -71,18 +71,16 @@ struct BinaryTable {
   }
 };
 
+// A constant table that isn't complete doesn't compile.
+constexpr BinaryTable Checked(const BinaryTable& table) {
+  if (!table.IsComplete()) throw "an input type lacks a kernel, or a kernel lacks block names";
+  return table;
+}
+
 class BinaryOperator : public Operator {
  public:
   using Operator::Operator;
   static constexpr bool kLogsActivationQuestion = true;
-
- protected:
-  template <const BinaryTable& table>
-  static const BinaryTable& Checked() {
-    static_assert(table.IsComplete(),
-                  "an input type lacks a kernel, or a kernel lacks block names");
-    return table;
-  }
 
  private:
   virtual const BinaryTable& table() const = 0;

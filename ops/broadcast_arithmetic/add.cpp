@@ -5,11 +5,11 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr BinaryTable kTable{
+constexpr BinaryTable kTable = Checked({
     .input_types = kBytesAndFloats,
     .variants = kAddVariants,
     .tile = {.largest = {1, 16, 16, 1}},
-};
+});
 
 }  // namespace
 
@@ -28,7 +28,7 @@ class Add : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Add> registry(BuiltinOperator::ADD);

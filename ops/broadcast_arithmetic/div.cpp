@@ -16,11 +16,11 @@ constexpr BinaryVariant kVariants[] = {
      {.names = {"_t33__0", "_t20"}}},
 };
 
-constexpr BinaryTable kTable{
+constexpr BinaryTable kTable = Checked({
     .input_types = kTypes,
     .variants = kVariants,
     .tile = {.cuts_every_axis = true},
-};
+});
 
 }  // namespace
 
@@ -36,7 +36,7 @@ class Div : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Div> registry(BuiltinOperator::DIV);

@@ -26,12 +26,12 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumRuns},
 };
 
-constexpr BinaryTable kTable{
+constexpr BinaryTable kTable = Checked({
     .input_types = kQuantised8Bit,
     .variants = kVariants,
     .tile = {.data_format = kChannelsFirst, .largest = {1, 16, 16, 1}},
     .options = " -g ",
-};
+});
 
 }  // namespace
 
@@ -46,7 +46,7 @@ class Maximum : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Maximum> registry(BuiltinOperator::MAXIMUM);

@@ -26,13 +26,13 @@ constexpr BinaryVariant kVariants[] = {
      kExtremumRuns},
 };
 
-constexpr BinaryTable kTable{
+constexpr BinaryTable kTable = Checked({
     .input_types = kQuantised8Bit,
     .variants = kVariants,
     .tile = {.largest = {1, 16, 16, 1}},
     .logs_values_last = true,
     .options = " -g ",
-};
+});
 
 }  // namespace
 
@@ -46,7 +46,7 @@ class Minimum : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Minimum> registry(BuiltinOperator::MINIMUM);

@@ -5,7 +5,7 @@
 namespace brivon::zelk::ops {
 namespace {
 
-constexpr BinaryTable kTable{
+constexpr BinaryTable kTable = Checked({
     .input_types = kQuantised8Bit,
     .variants = kAddVariants,
     .tile = {.data_format = kChannelsFirst,
@@ -13,7 +13,7 @@ constexpr BinaryTable kTable{
              .plain_when_broadcast = true},
     .subtracts = true,
     .options = " -g ",
-};
+});
 
 }  // namespace
 
@@ -32,7 +32,7 @@ class Sub : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Sub> registry(BuiltinOperator::SUB);

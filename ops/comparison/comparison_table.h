@@ -27,10 +27,10 @@ inline constexpr TypeSet kComparedTypes{TensorDataType::Bool, TensorDataType::In
                                         TensorDataType::Int32, TensorDataType::UInt8};
 
 constexpr BinaryTable ComparisonTable(std::span<const BinaryVariant> variants) {
-  return {.input_types = kComparedTypes,
-          .variants = variants,
-          .compares = true,
-          .logs_values_last = true};
+  return Checked({.input_types = kComparedTypes,
+                  .variants = variants,
+                  .compares = true,
+                  .logs_values_last = true});
 }
 
 inline bool CanCompare(const SupportCheck& rules,

@@ -56,7 +56,7 @@ class Equal : public BinaryOperator {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) { return CanCompare(check); }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<Equal> registry(BuiltinOperator::EQUAL);

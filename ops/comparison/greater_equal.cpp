@@ -60,7 +60,7 @@ class GreaterEqual : public BinaryOperator {
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) { return CanCompare(check); }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<GreaterEqual> registry(BuiltinOperator::GREATER_EQUAL);

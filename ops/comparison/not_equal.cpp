@@ -61,7 +61,7 @@ class NotEqual : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<NotEqual> registry(BuiltinOperator::NOT_EQUAL);

@@ -31,7 +31,7 @@ class LogicalAnd : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<LogicalAnd> registry(BuiltinOperator::LOGICAL_AND);

@@ -33,10 +33,10 @@ inline bool HasTruthValues(const SupportCheck& rules) {
 }
 
 constexpr BinaryTable LogicalTable(std::span<const BinaryVariant> variants) {
-  return {.input_types = kTruthValues,
-          .variants = variants,
-          .tile = {.axis = 3, .largest = {1, 16, 16, 1}, .aligns_to_first = true},
-          .fuses = false};
+  return Checked({.input_types = kTruthValues,
+                  .variants = variants,
+                  .tile = {.axis = 3, .largest = {1, 16, 16, 1}, .aligns_to_first = true},
+                  .fuses = false});
 }
 
 }  // namespace brivon::zelk::ops

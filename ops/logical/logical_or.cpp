@@ -31,7 +31,7 @@ class LogicalOr : public BinaryOperator {
   }
 
  private:
-  const BinaryTable& table() const override { return Checked<kTable>(); }
+  const BinaryTable& table() const override { return kTable; }
 };
 
 static const ZelkOpRegistry<LogicalOr> registry(BuiltinOperator::LOGICAL_OR);
