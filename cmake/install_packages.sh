@@ -1,5 +1,5 @@
-# Installs what building and testing need and isn't there yet, on Debian 12. Sourced by the scripts
-# of the project; extra package names may be given.
+# Installs what building and testing need and isn't there yet, on Debian 12 or 13. Sourced by the
+# scripts of the project; extra package names may be given.
 install_packages() {
   local missing=() package
   for package in g++ cmake ninja-build ccache flatbuffers-compiler libflatbuffers-dev \

@@ -279,13 +279,14 @@ TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {
   constexpr int kThreads = 8;
   std::barrier start(kThreads);
   auto run = [&](auto body) {
-    std::vector<std::jthread> threads;
+    std::vector<std::thread> threads;
     for (int i = 0; i < kThreads; ++i) {
       threads.emplace_back([&, i] {
         start.arrive_and_wait();
         body(i);
       });
     }
+    for (std::thread& thread : threads) thread.join();
   };
   for (int round = 0; round < 20; ++round) {
     CloseZELKRuntimeSO();

@@ -25,7 +25,8 @@ constexpr KernelWords kWords{
 bool HoldsWhole(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor) {
   const RecordExtents pitch = FourEntries(operand.pitch);
   const RecordExtents shape = FourEntries(tensor.shape);
-  return IsDense(shape, pitch) && std::ranges::equal(shape, pitch, std::less_equal<>());
+  return IsDense(shape, pitch) &&
+         std::equal(shape.begin(), shape.end(), pitch.begin(), std::less_equal<>());
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ class StridedSlice : public SliceOperator {
     const size_t rank = info.inputs[0].shape.dims.size();
     const auto strides = *ConstantValues<int32_t>(info.inputs[3], rank);
     if (!check.OutputRank(0, rank, rank) ||
-        !check.Require(std::ranges::find(strides, 0) == strides.end(), kName,
+        !check.Require(std::count(strides.begin(), strides.end(), 0) == 0, kName,
                        "::IsSupported: stride can't be 0")) {
       return false;
     }
