@@ -10,12 +10,12 @@ namespace {
 
 // The most dimensions that a tile has.
 size_t LargestRank(const Tensor_V2_0& tensor, size_t known_rank) {
-  return std::max(RankOf(tensor), known_rank);
+  return std::max(tensor.shape.dims.size(), known_rank);
 }
 
-bool HasOneElement(const Tensor_V2_0& tensor) {
+bool HasOneElement(const Tensor_V2_0& tensor, bool may_be_dynamic) {
   const std::vector<uint32_t>& dims = tensor.shape.dims;
-  return !HasDynamicShape(tensor) &&
+  return !(may_be_dynamic && HasDynamicShape(tensor)) &&
          std::all_of(dims.begin(), dims.end(), [](uint32_t d) { return d == 1; });
 }
 
@@ -37,11 +37,13 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
   values.erase(values.begin(), values.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
+void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank,
+                  bool may_be_dynamic) {
   const size_t largest_rank = LargestRank(tensor, known_rank);
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  if (shape.empty() && (tensor.lifetime == kConstantLifetime || HasOneElement(tensor))) {
+  if (shape.empty() &&
+      (tensor.lifetime == kConstantLifetime || HasOneElement(tensor, may_be_dynamic))) {
     shape = tensor.shape.dims;
     if (shape.empty()) shape = {1};
   }
@@ -75,7 +77,8 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
 }  // namespace
 
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
-                                         size_t known_inputs, size_t known_rank) {
+                                         size_t known_inputs, size_t known_rank,
+                                         bool may_be_dynamic) {
   const auto are_complete = [=](const std::vector<TileTensorInfo_V2_0>& operands,
                                 const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
@@ -93,7 +96,7 @@ std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpIn
   const auto complete = [=](std::vector<TileTensorInfo_V2_0>& operands,
                             const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      CompleteTile(operands[i], tensors[i], known_rank);
+      CompleteTile(operands[i], tensors[i], known_rank, may_be_dynamic);
     }
   };
   complete(completed.inputs, info.inputs);

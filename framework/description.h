@@ -51,16 +51,22 @@ inline bool HasDynamicShape(const Tensor_V2_0& tensor) {
 }
 
 // The shape, or what is known of it before the network runs. Until then there may be none, or ones
-// of another rank in its place.
+// of another rank in its place. Only for operators that take dynamic shapes: for others the shape
+// counts, whatever the model left open.
 inline const Shape_V2_0& KnownShape(const Tensor_V2_0& tensor) {
-  const size_t rank = tensor.shape.dims.size();
-  const bool stands_in = HasDynamicShape(tensor) && rank != tensor.original_shape.dims.size();
-  return rank == 0 || stands_in ? tensor.original_shape : tensor.shape;
+  const std::vector<uint32_t>& dims = tensor.shape.dims;
+  const auto says_nothing = [](uint32_t d) { return d == 1 || d == kDynamicDimension; };
+  const bool stands_in = HasDynamicShape(tensor) &&
+                         dims.size() != tensor.original_shape.dims.size() &&
+                         std::all_of(dims.begin(), dims.end(), says_nothing);
+  return dims.empty() || stands_in ? tensor.original_shape : tensor.shape;
 }
-// The size of a dimension that doesn't wait for the network to run.
+// The size of a dimension that doesn't wait for the network to run. One that does may have a 1 in
+// its place.
 inline std::optional<uint32_t> KnownSize(const Tensor_V2_0& tensor, size_t dimension) {
   const uint32_t size = tensor.shape.dims[dimension];
-  return size == kDynamicDimension || HasDynamicShape(tensor) ? std::nullopt : std::optional(size);
+  const bool stands_in = size == 1 && HasDynamicShape(tensor);
+  return size == kDynamicDimension || stands_in ? std::nullopt : std::optional(size);
 }
 inline size_t RankOf(const Tensor_V2_0& tensor) { return KnownShape(tensor).dims.size(); }
 

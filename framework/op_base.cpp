@@ -13,21 +13,22 @@ namespace {
 // tensors when the host's tiles are whole, otherwise the host's first tile for each.
 std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
                                      const std::vector<Tensor_V2_0>& given_tensors,
-                                     const std::vector<Tensor_V2_0>& other_tensors) {
+                                     const std::vector<Tensor_V2_0>& other_tensors,
+                                     bool may_be_dynamic) {
+  const auto shape_of = [=](const Tensor_V2_0& tensor) -> const Shape_V2_0& {
+    return may_be_dynamic ? KnownShape(tensor) : tensor.shape;
+  };
   bool whole = given.size() <= given_tensors.size();
   for (size_t i = 0; whole && i < given.size(); ++i) {
-    whole = given[i].first.dims == KnownShape(given_tensors[i]).dims;
+    // Also by what stands in for open sizes.
+    const std::vector<uint32_t>& dims = given[i].first.dims;
+    whole = dims == given_tensors[i].shape.dims || dims == shape_of(given_tensors[i]).dims;
   }
   std::vector<ShapeOffset> result;
   for (const Tensor_V2_0& tensor : other_tensors) {
-    if (whole) {
-      const Shape_V2_0& shape = KnownShape(tensor);
-      Offset_V2_0 origin;
-      origin.offsets.assign(shape.dims.size(), 0);
-      result.emplace_back(shape, origin);
-    } else {
-      result.push_back(given.front());
-    }
+    const Shape_V2_0& shape = shape_of(tensor);
+    const Offset_V2_0 origin{{std::vector<uint32_t>(shape.dims.size())}};
+    result.push_back(whole ? ShapeOffset(shape, origin) : given.front());
   }
   return result;
 }
@@ -83,18 +84,18 @@ ZelkOpInfo_V2_0 ZelkOpBase::GetGivenOpInfo() const {
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  return FollowTiles(inputs, op_info.inputs, op_info.outputs);
+  return FollowTiles(inputs, op_info.inputs, op_info.outputs, may_be_dynamic);
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
-  std::vector<ShapeOffset> inputs = FollowTiles(outputs, op_info.outputs, op_info.inputs);
+  std::vector<ShapeOffset> inputs =
+      FollowTiles(outputs, op_info.outputs, op_info.inputs, may_be_dynamic);
   if (outputs.empty() || op_info.outputs.empty()) return inputs;
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const Tensor_V2_0& input = op_info.inputs[i];
-    if (HasDynamicShape(input)) continue;  // its present size doesn't tell what repeats
-    if (BroadcastsTo(input.shape, op_info.outputs[0].shape)) {
-      inputs[i] = InputTile(input.shape, outputs[0]);
-    }
+    // The present size of a dynamic input doesn't tell what repeats.
+    if (may_be_dynamic && HasDynamicShape(op_info.inputs[i])) continue;
+    const Shape_V2_0& input = op_info.inputs[i].shape;
+    if (BroadcastsTo(input, op_info.outputs[0].shape)) inputs[i] = InputTile(input, outputs[0]);
   }
   return inputs;
 }

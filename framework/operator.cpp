@@ -36,11 +36,11 @@ bool OperatorKind::IsActivationSupported(ActivationFunctionType activation) cons
 
 Operator::Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate,
                    const OperatorKind& kind, std::string log_name)
-    : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {}
+    : ZelkOpBase(info, std::move(delegate)), kind_(kind), log_name_(std::move(log_name)) {
+  may_be_dynamic = kind.is_dynamic_shape_supported(info);
+}
 
 void Operator::CheckAndPrepare() {
-  // Where shapes may be dynamic, an operand may have none yet.
-  const bool may_be_dynamic = kind_.is_dynamic_shape_supported(op_info);
   const ZelkOpInfo_V2_0& info = may_be_dynamic ? WithKnownShapes(op_info) : op_info;
   SupportCheck check(info, refusal_);
   is_served_ = kind_.is_supported(check, info);
@@ -111,8 +111,8 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   if (!IsServed()) return false;
   const LaunchTarget target{clinfo, waitEvents, events};
   if (!HasOperands({job, target, call_log, *this})) return false;
-  const std::optional<TileJob_V2_0> completed =
-      CompleteTile(job, op_info, op_info.inputs.size() + constant_count_, KnownRank());
+  const std::optional<TileJob_V2_0> completed = CompleteTile(
+      job, op_info, op_info.inputs.size() + constant_count_, KnownRank(), may_be_dynamic);
   const Tile tile{completed ? *completed : job, target, call_log, *this};
   return HasSizes(tile) && Generate(tile);
 }

@@ -193,8 +193,10 @@ TEST(CropAndResizeTest, InitialisingAgainForgetsTheKernels) {
 }
 
 TEST(CropAndResizeTest, TilesThatKernelsCantBeToldAboutAreRefused) {
+  ZelkOpInfo_V2_0 info = Cropping();
+  info.outputs[0].original_shape.dims = {3, kDynamicDimension, kDynamicDimension, 3};  // known now
   Host host;
-  host.Create(Cropping());
+  host.Create(info);
   host.RequestInternalMemory({});
   const Operand images{kDram, {2, 30, 40, 3}}, boxes{kDram, {3, 4}}, indices{kDram, {3}};
   const Operand crops{kDram, {3, 7, 9, 3}};
@@ -237,7 +239,7 @@ TEST(CropAndResizeTest, TilesThatHoldWholeCropsAreServed) {
       {"some channels", {3, 7, 9, 3}, {}, {2, 30, 40, 1}, {3, 4}, {3, 7, 9, 1}},
       {"room for more", {3, 7, 9, 3}, {}, {2, 30, 40, 3}, {3, 4}, {4, 8, 10, 3}},
       {"open sizes", {3, kOpen, kOpen, 3}, {}, {2, 30, 40, 3}, {3, 4}, {3, 5, 6, 3}},
-      {"placeholders", {3, 7, 9, 3}, {3, kOpen, 9, 3}, {2, 30, 40, 3}, {3, 4}, {3, 5, 9, 3}},
+      {"placeholders", {3, 1, 9, 3}, {3, kOpen, 9, 3}, {2, 30, 40, 3}, {3, 4}, {3, 5, 9, 3}},
       {"boxes without a size", {3, 7, 9, 3}, {}, {2, 30, 40, 3}, {}, {3, 7, 9, 3}},
   };
   for (const auto& c : cases) {

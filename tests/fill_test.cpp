@@ -204,8 +204,18 @@ TEST_F(DynamicFillTest, IsRefusedWhileNoProgramHoldsItsKernel) {
   }
 }
 
+TEST_F(DynamicFillTest, GoesByATileThatNamesNoOtherSizes) {
+  job_.outputs[0].shapeinfo_memhdl = 0;
+  EXPECT_EQ(host_.Generate(job_),
+            "launch fill_u32_dram_bin:fill 256/64 \"fill_L3_Q0\" after 0\n"
+            "  buffer in1+0, buffer out0+0, buffer glsu_desc_memory.fast+0, "
+            "u8 2, u32 96, u32 1, u16 1, u16 1, u32 96, u32 96, u32 96, u32 0, u8 1, u8 0\n");
+}
+
 TEST_F(DynamicFillTest, TakesTheShapesOfBothSides) {
   zelk_platform::AddKernel("fill_u32_dram_bin", "wrapper_fill");
+  zelk_platform::RefuseNext("clBuildProgram", -6);
+  EXPECT_EQ(host_.Generate(job_), "refused");
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(host_.Generate(job_),
               "launch fill_u32_dram_bin:wrapper_fill 256/64 \"wrapper_fill_L3_Q0\" after 0\n"

@@ -127,6 +127,8 @@ TEST(GatherElementTest, TilesOfDynamicTensorsNeedTheirSizes) {
 
   info.outputs[0].shape.dims.clear();  // the description has none yet
   host.Create(info);
+  EXPECT_EQ(host.GetOutputShapeOffset({At({3, 5}, {0, 0})}, 1).at(0).first.dims,
+            (Dims{3, kDynamicDimension}));
   host.RequestInternalMemory({}, 1);
   EXPECT_THAT(host.Generate(WholeTile(Gathering(Int8, {3, 5}, {3, 7}), kDram), 1),
               HasSubstr("vlxapi_gatherelement_int8_dram_bin"));

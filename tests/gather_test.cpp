@@ -276,8 +276,9 @@ TEST(GatherTest, DynamicTensorsMayHaveNoShapeYet) {
     if (present.empty()) std::swap(data.shape, data.original_shape);
     Host host;
     host.Create(Gathering(0, data, indices, dynamic(Bytes({}), {2, kDynamicDimension, 5})));
-    EXPECT_EQ(host.GetOutputShapeOffset({{{{{9, 5}}}, {{{0, 0}}}}}).at(0).first.dims,
-              (Dims{2, kDynamicDimension, 5}));
+    const ShapeOffset output = host.GetOutputShapeOffset({At({9, 5}, {0, 0})}).at(0);
+    EXPECT_EQ(output.first.dims, (Dims{2, kDynamicDimension, 5}));
+    EXPECT_EQ(host.GetInputShapeOffset({output}).at(1).first.dims, (Dims{2, kDynamicDimension}));
     host.RequestInternalMemory({{{{9, 5}}}, {{{2, 3}}}});
     const std::string launch = host.Generate({inputs, {{kL1, {}}}});
     EXPECT_THAT(launch, HasSubstr("_bin:wrapper_gather "));
@@ -296,6 +297,20 @@ TEST(GatherTest, DynamicTensorsMayHaveNoShapeYet) {
     const std::vector<ShapeOffset> tiles = {At({4, 5}, {2, 0}), At({3}, {0})};
     EXPECT_EQ(host.GetOutputShapeOffset(tiles, columns).at(0).first.dims, (Dims{4, 3}));
   }
+}
+
+TEST(GatherTest, AShapeThatIsThereCountsWhateverRankTheModelKnew) {
+  Tensor_V2_0 indices = MakeTensor(Int32, {3});
+  indices.original_shape.dims = {kDynamicDimension, kDynamicDimension};
+  Host host;
+  host.Create(Gathering(1, Bytes({9, 5}), indices, Bytes({9, 3})));
+  EXPECT_THAT(host.Generate({{{kL1, {9, 5}}, {kL1, {3}}}, {{kL1, {9, 3}}}}),
+              HasSubstr("_nn_gather_int8_t_0_1_L1_L1_L1_bin:"));
+
+  indices.shape.dims = {1};  // as it also stands where nothing is known
+  const uint32_t single = host.Create(Gathering(0, Bytes({9, 5}), indices, Bytes({1, 5})));
+  EXPECT_EQ(host.GetOutputShapeOffset({At({9, 5}, {0, 0}), At({1}, {0})}, single).at(0).first.dims,
+            (Dims{1, 5}));
 }
 
 TEST(GatherTest, TypesAndPlacementChooseTheHandWrittenProgram) {

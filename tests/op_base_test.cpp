@@ -221,7 +221,7 @@ TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
   } cases[] = {
       {output, tile, offset},
       {{1}, {1}, {0}},
-      {{1}, tile, offset, {kDynamicDimension}},  // a placeholder doesn't repeat
+      {{1}, {1}, {0}, {kDynamicDimension}},  // as the model left it
       {{64}, {32}, {32}},
       {{1, 8, 1, 64}, {1, 4, 1, 32}, {0, 4, 0, 32}},
       {{8, 1}, {8, 1}, {0, 0}},

@@ -84,9 +84,12 @@ TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
 }
 
 TEST(OperatorTest, NeitherOuterOnesNorFurtherOperandsAreInTheWay) {
-  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  ZelkOpInfo_V2_0 info = Description(1);
+  info.inputs[0].shape.dims = {1, 1};
+  info.inputs[0].original_shape.dims.assign(3, kDynamicDimension);  // as the model knew it
+  Probe probe(info, {nullptr, nullptr}, kKind);
   TileJob_V2_0 job = Job();
-  job.inputs[0].shape.dims = {1, 2, 8};
+  job.inputs[0].shape.dims = {1, 1, 1};
   job.inputs[0].pitch.dims = {1, 4, 8};
   job.inputs.resize(2);  // the second without a size
   job.outputs.resize(2);
@@ -94,7 +97,7 @@ TEST(OperatorTest, NeitherOuterOnesNorFurtherOperandsAreInTheWay) {
   using Values = std::vector<uint32_t>;
   ASSERT_EQ(probe.generated.inputs.size(), 1u);
   ASSERT_EQ(probe.generated.outputs.size(), 1u);
-  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{2, 8}));
+  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{1, 1}));
   EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{4, 8}));
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
 }
@@ -113,6 +116,19 @@ TEST(OperatorTest, ATileKeepsItsPlaceWithoutTheDimensionsThatGo) {
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{9, 0}));
   EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{4, 8}));
   EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{5, 0}));
+}
+
+TEST(OperatorTest, ATileKeepsItsPlaceInTheTensorWhateverItsRank) {
+  Probe probe(Description(1), {nullptr, nullptr}, kKind);
+  using Values = std::vector<uint32_t>;
+  const std::pair<Values, Values> tiles[] = {{{8}, {3, 0}}, {{2, 2, 8}, {1, 0, 0}}};
+  for (const auto& [shape, position] : tiles) {
+    TileJob_V2_0 job = Job();
+    job.inputs[0].shape.dims = shape;
+    job.inputs[0].src_offset.offsets = position;
+    ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
+    EXPECT_EQ(probe.generated.inputs[0].src_offset.offsets, position);
+  }
 }
 
 TEST(OperatorTest, ATileHasTheDimensionsThatItsPitchKnows) {
@@ -156,17 +172,21 @@ TEST(OperatorTest, ASizeMayGoWithoutSaying) {
   const struct {
     Values shape, original_shape;
     int32_t lifetime;
+    bool may_be_dynamic;
     bool is_known;
-  } cases[] = {{{1, 1}, {}, 0, true},
-               {{4, 8}, {}, kConstantLifetime, true},
-               {{4, 8}, {}, 0, false},
-               {{1, 1}, {kDynamicDimension, 1}, 0, false}};
+  } cases[] = {{{1, 1}, {}, 0, false, true},
+               {{4, 8}, {}, kConstantLifetime, false, true},
+               {{4, 8}, {}, 0, false, false},
+               {{1, 1}, {kDynamicDimension, 1}, 0, false, true},
+               {{1, 1}, {kDynamicDimension, 1}, 0, true, false}};
   for (const auto& c : cases) {
+    OperatorKind kind = kKind;
+    if (c.may_be_dynamic) kind.is_dynamic_shape_supported = [](const auto&) { return true; };
     ZelkOpInfo_V2_0 info = Description(1);
     info.inputs[0].shape.dims = c.shape;
     info.inputs[0].original_shape.dims = c.original_shape;
     info.inputs[0].lifetime = c.lifetime;
-    Probe probe(info, {nullptr, nullptr}, kKind);
+    Probe probe(info, {nullptr, nullptr}, kind);
     TileJob_V2_0 job = Job();
     job.inputs[0].shape.dims.clear();
     ASSERT_EQ(probe.GenKernels({}, nullptr, nullptr, job), c.is_known);

@@ -396,6 +396,15 @@ NetworkResult Compiler::Run() {
   return result_;
 }
 
+void OpenSizes(Tensors& tensors, uint32_t seed) {
+  Random ranks(seed);
+  for (Tensor_V2_0& tensor : tensors) {
+    if (tensor.lifetime == kConstantLifetime) continue;
+    // The model may know the tensor in another rank.
+    tensor.original_shape.dims.assign(ranks.Between(1, 4), kDynamicDimension);
+  }
+}
+
 }  // namespace
 
 NetworkResult RunRandomNetwork(const RandomOperator& op, uint32_t seed, std::ostream& transcript,
@@ -404,7 +413,11 @@ NetworkResult RunRandomNetwork(const RandomOperator& op, uint32_t seed, std::ost
   Random random(seed);
   KeptLog log(options.logs_everything ? 1 : 4);
   for (int attempt = 0; attempt < 30; ++attempt) {
-    const RandomDescription description(op, random);
+    RandomDescription description(op, random);
+    if (options.opens_sizes) {
+      OpenSizes(description.info.inputs, seed);
+      OpenSizes(description.info.outputs, seed);
+    }
     const ZelkOpInfo_V2_0& info = description.info;
     transcript << Text(info.inputs) << " to" << Text(info.outputs);
     if (info.option != nullptr) transcript << " " << *info.option;

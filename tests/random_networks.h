@@ -29,6 +29,8 @@ struct NetworkOptions {
   bool shares_memory = true;  // to leave tiles in the memory of their whole tensor
   // To hand over inputs that aren't cut like the output, and tensors that are part of larger ones.
   bool hands_over_more = false;
+  // To say that the model left sizes open which are there by now.
+  bool opens_sizes = false;
 };
 
 struct NetworkResult {

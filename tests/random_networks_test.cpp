@@ -86,6 +86,24 @@ TEST_P(RandomNetworksTest, GenerateWhatTheyPlan) {
   EXPECT_THAT(met, testing::UnorderedElementsAreArray(expected)) << "an entry may go";
 }
 
+// Few operators go by what the model left open.
+TEST_P(RandomNetworksTest, SizesThatAreThereCount) {
+  const std::set<std::string> others = {"GATHER",
+                                        "GATHER_ELEMENTS",
+                                        "LOG",
+                                        "custom_nn_Log",
+                                        "ROUND",
+                                        "custom_ROUND",
+                                        "custom_VLXEXT_GATHER_ELEMENTS"};
+  if (others.count(GetParam().name) != 0) return;
+  for (uint32_t seed = 0; seed < 50; ++seed) {
+    std::ostringstream known, opened;
+    RunRandomNetwork(GetParam(), seed, known);
+    RunRandomNetwork(GetParam(), seed, opened, {.opens_sizes = true});
+    ASSERT_EQ(known.str(), opened.str());
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperators()),
                          [](const auto& info) { return info.param.name; });
 

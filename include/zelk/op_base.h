@@ -128,6 +128,8 @@ class ZelkOpBase : public ZelkOpAllocator {
 
  protected:
   const CustomOptions& custom_options;  // null unless a custom operator came with options
+  // Whether sizes may be open until the network runs. Until then what is known of a shape counts.
+  bool may_be_dynamic = false;
 };
 
 template <>

@@ -142,8 +142,8 @@ class Fill : public Operator {
     return Reserve(descriptor_handle_, "glsu_desc_memory", 64);
   }
 
-  std::string BuildCLFlags(const char* value_type, const Buffers& buffers) const {
-    std::string options = IsDynamic(op_info) ? " -DDYNSHAPE" : "";
+  std::string BuildCLFlags(const char* value_type, const Buffers& buffers, bool is_dynamic) const {
+    std::string options = is_dynamic ? " -DDYNSHAPE" : "";
     options += " -DMULT_DESC_SRC_IDX_MASK=7 -lvlx_glsu_desc -DSRC1_DATA_TYPE=";
     options += value_type;
     options += " -DSHAPE_DATA_TYPE=" + TensorTypeToCLDataType(op_info.inputs[0].type);
@@ -170,7 +170,8 @@ class Fill : public Operator {
 
     const auto pixel_size = static_cast<uint8_t>(std::countr_zero(element_size));
     const ElementWidth& width = kWidths[pixel_size];
-    const bool is_dynamic = IsDynamic(op_info);
+    // The tile's sizes count, unless the host says where the device finds others.
+    const bool is_dynamic = IsDynamic(op_info) && tile.job.outputs[0].shapeinfo_memhdl != 0;
     const char* kernel = is_dynamic ? kDynamicKernel : "fill";
     const JoinedText program = {"fill_", width.program_word, "_",
                                 LevelWord(buffers.value, buffers.output), "_bin"};
@@ -180,7 +181,7 @@ class Fill : public Operator {
                           {"   ui_slice_pitch=", slice_pitch},
                           {"    ui_cube_pitch=", cube_pitch},
                           {"output_shape_rank=", OutputRank()}});
-    LogPlaces(tile, buffers, width.kernel_type);
+    LogPlaces(tile, buffers, width.kernel_type, is_dynamic);
     tile.log({{"kernel_name=", kernel}});
     if (buffers.value.InL1() != buffers.output.InL1() && tile.HasKernel(program, kernel)) {
       tile.log("<name>::", {"Not support fill data type."});
@@ -215,11 +216,12 @@ class Fill : public Operator {
                         .words = &kWords});
   }
 
-  void LogPlaces(const Tile& tile, const Buffers& buffers, const char* value_type) const {
+  void LogPlaces(const Tile& tile, const Buffers& buffers, const char* value_type,
+                 bool is_dynamic) const {
     if (buffers.shape.InL1()) tile.log("<name>::", {"shapeSettingMemObj is on L1"});
     if (buffers.value.InL1()) tile.log("<name>::", {"fillValueMemObj is on L1"});
     if (buffers.output.InL1()) tile.log("<name>::", {"outputMemObj is on L1"});
-    const auto options = [&] { return BuildCLFlags(value_type, buffers); };
+    const auto options = [&] { return BuildCLFlags(value_type, buffers, is_dynamic); };
     tile.log("", {{"clFlags = ", options}});
     tile.log("<opname>::GenKernels: ", {{"clFlags = ", options}});
   }
