@@ -71,7 +71,7 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
   }
   KeepInnermost(pitch, rank);
   std::vector<uint32_t>& source_offsets = operand.src_offset.offsets;
-  KeepInnermost(source_offsets, std::min(source_offsets.size(), rank));
+  KeepInnermost(source_offsets, std::min(source_offsets.size(), std::max(rank, largest_rank)));
 }
 
 }  // namespace

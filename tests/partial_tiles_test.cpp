@@ -133,6 +133,20 @@ TEST(BroadcastPartialTilesTest, ALargerInputHasToHoldTheOutputTile) {
   }
 }
 
+// Its shape may leave the leading 1 out, and the pitch of another operand may have one more.
+TEST(BroadcastPartialTilesTest, ARowKeepsItsPlaceInTheTensor) {
+  for (const int opcode : {kAdd, kMul}) {
+    const Tensor_V2_0 whole = MakeTensor(Float32, {9, 16}, 1, 0);
+    const auto generate_row = [&](const Dims& shape, const Dims& other_pitch) {
+      Host host;
+      host.Create(Describe(opcode, {whole, MakeTensor(Float32, {1}, 1, 0)}, {whole}));
+      return host.Generate(Tile{.inputs = {{kL1, {9, 16}}, {kL1, {1}, other_pitch}},
+                                .outputs = {{kL1, shape, {}, {}, {2, 0}}}});
+    };
+    EXPECT_EQ(generate_row({16}, {1, 1}), generate_row({1, 16}, {1}));
+  }
+}
+
 TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
   if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
   const Operand dense{kL1, {2, 2, 2, 2, 8}}, uneven{kL1, {2, 2, 2, 2, 8}, {3, 3, 3, 3, 9}};
