@@ -245,7 +245,7 @@ TEST(GatherTest, DynamicKernelsReadExtentsWhenTheyRun) {
   job.inputs[1].shape.dims = {kDynamicDimension};
   job.inputs[1].shapeinfo_memhdl = job.inputs[2].memhdl;
   job.outputs[0].shapeinfo_memhdl = job.outputs[1].memhdl;
-  for (const Dims& output : {Dims{}, Dims{kDynamicDimension, 5, 2}}) {
+  for (const Dims& output : {Dims{}, Dims{kDynamicDimension, 5, 2}, Dims(4, kDynamicDimension)}) {
     job.outputs[0].shape.dims = output;
     EXPECT_EQ(host.Generate(job),
               "launch gather_int32_dram_dram_l1_dram_bin:wrapper_gather 64/64 \"_L3_Q0\" after 0\n"

@@ -162,9 +162,7 @@ ArgumentList MakeArguments(const GatherTile& gather) {
     arguments.Add("tilejob.outputs.at(0).shapeinfo_memhdl", gather.output_shape.general());
     // It is the rank of the indices, whatever messages call it.
     add_byte("tilejob.inputs.at(0).shape.Rank()", RankOf(indices));
-    const size_t output_rank = job.outputs[0].shape.dims.size();
-    add_byte("tilejob.outputs.at(0).shape.Rank()",
-             output_rank == 0 ? RankOf(gather.info.outputs[0]) : output_rank);
+    add_byte("tilejob.outputs.at(0).shape.Rank()", RankOf(gather.info.outputs[0]));
     arguments.Add("opinfo.outputs.at(0).HasDynamicPitch()", gather.info.outputs[0].dynamic_pitch);
   }
   return arguments;
