@@ -30,7 +30,7 @@ void CreateZelkOp(int32_t opcode, const std::string& custom_opname, const ZelkOp
   }
   for (const OpContent& entry : RegisterationTable::GetTable()) {
     if (!entry.Serves(opcode, custom_opname)) continue;
-    OperatorHandle created = entry.creator(info, std::move(*delegate), allocator);
+    OperatorHandle created = entry.Create(info, std::move(*delegate), allocator);
     if (created) *op = std::move(created);
   }
 }

@@ -170,7 +170,7 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
   for (const OpContent& entry : RegisterationTable::GetTable()) {
     if (!entry.Serves(static_cast<int32_t>(opcode), name)) continue;
     served = true;
-    op = entry.creator(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
+    op = entry.Create(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
   }
   if (op != nullptr) {
     context.ops.try_emplace(opId, std::move(op));

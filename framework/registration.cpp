@@ -1,8 +1,19 @@
 #include "framework/registration.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace brivon::zelk::ops {
+
+OperatorHandle OpContent::Create(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
+                                 const OperatorAllocator& allocator) const {
+  const bool is_named = info.opcode != ZelkOpInfo_V2_0().opcode;
+  if (is_named) return creator(info, std::move(delegate), allocator);
+  ZelkOpInfo_V2_0 named = info;
+  named.opcode = opcode;
+  if (named.custom_opname.empty()) named.custom_opname = name;
+  return creator(named, std::move(delegate), allocator);
+}
 
 std::vector<OpContent>& RegisterationTable::GetTable() {
   static std::vector<OpContent> table;

@@ -30,6 +30,9 @@ struct OpContent {
   bool Serves(int32_t wanted_opcode, std::string_view wanted_name) const {
     return opcode == wanted_opcode && (opcode != kCustomOpcode || name == wanted_name);
   }
+  // The operator of a host that asked for this entry: its description needn't name it again.
+  OperatorHandle Create(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
+                        const OperatorAllocator& allocator) const;
 };
 
 class RegisterationTable {

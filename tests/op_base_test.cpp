@@ -295,6 +295,23 @@ TEST_F(OpBaseTest, TheHostsOptionTextMayGo) {
   }
 }
 
+TEST_F(OpBaseTest, ADescriptionNeedntNameItsOperator) {
+  for (const int opcode : {kCustomOpcode, kOpcode}) {
+    std::string text = R"({"flag": true})";
+    ZelkOpInfo_V2_0 info = Description();
+    info.opcode = ZelkOpInfo_V2_0().opcode;
+    info.custom_option = text.c_str();
+    info.custom_option_size = 1;
+    MemDelegateHandle delegate = Delegate();
+    OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+    CreateZelkOp(opcode, "PROBE", info, &delegate, &op, allocator_);
+    text.assign(text.size(), '#');
+    EXPECT_EQ(op->GetOpInfo().opcode, opcode);
+    EXPECT_EQ(op->GetOpInfo().custom_opname, opcode == kCustomOpcode ? "PROBE" : "");
+    EXPECT_TRUE(ZelkOpBase::IsCustomOptionExist(op->GetOpInfo(), "flag"));
+  }
+}
+
 TEST_F(OpBaseTest, NobodyReadsATextOfBuiltinOperators) {
   ZelkOpInfo_V2_0 info = Description();
   info.opcode = static_cast<int32_t>(BuiltinOperator::ADD);
