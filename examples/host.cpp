@@ -224,7 +224,7 @@ int main() {
     Check(OpApiV2_getTileInfo(context, id, &buffer), "Planning");
     const std::vector<Shape_V2_0> tiles = serializer.DeserializeTileInfo(buffer).basic_tile_shape;
     std::printf("  %-18s %s\n", network[id].name,
-                tiles.empty() ? "any" : tiles[0].DebugStr().c_str());
+                tiles.empty() ? "none" : tiles[0].DebugStr().c_str());
   }
 
   constexpr uint32_t kTileCount = kHeight / kTileHeight;

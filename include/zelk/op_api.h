@@ -5,24 +5,28 @@
 //
 // - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
 //   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
-//   names the missing program and the kinds of memory, the first time that an operator asks for it.
+//   names the missing program, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
-//   from a part of what they need. An operator that lists no basic tile is best left whole. Ask
-//   each operator once: further calls may list the basic tiles and the padding again.
+//   from a part of what they need. An operator that lists no basic tile is best left whole;
+//   DetectionPostprocess, LSTM, Slice4D and StridedSlice refuse parts. The data of a Gather stays
+//   whole along the gathered axis, even where its basic tile doesn't. Ask each operator once:
+//   further calls may list the basic tiles and the padding again.
 // - Take the output tiles that GetOutputShapeOffset names. These operators only know the output of
-//   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize,
-//   Split, Gather along axis 0, GatherElement (it is that of the indices), TopK of Float16 (the
-//   rows of the input's) and BatchMatMul, where X's and Y's tiles have all of K and the output's
-//   has the rows of the one and the columns of the other, each as transposed.
+//   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize (from
+//   whole images), Reshape, Split, Gather along axis 0, GatherElement (it is that of the indices;
+//   the data's has whole rows), TopK of Float16 (the rows of the input's) and BatchMatMul, where
+//   X's and Y's tiles have all of K and the output's has the rows of the one and the columns of the
+//   other, each as transposed.
 // - For tiles of the pools windows count, not the basic tile: they begin where a window does, at a
 //   multiple of the stride less the padding, and overlap as windows do. Shape and offsets leave the
 //   padding out. The memory of a MaxPool2D tile begins with it, filled with TileInfo's constant,
 //   and its pitch is that of the padded shape; AveragePool2D goes by the operand's `padding`.
-// - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators whose inputs have
-//   the output's shape or broadcast to it.
+// - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators that compute each
+//   element from those at its place, with inputs that have the output's shape or broadcast to it.
 // - Every job tells which tile it is (vec_tile_id, vec_tile_cnt), and every operand its position in
 //   the whole tensor (src_offset): Reduce, ReduceMath, PRelu, Quantize, Dequantize and operators
-//   whose inputs broadcast compute by them.
+//   whose inputs broadcast compute by them. AveragePool2D adds offset and src_offset, so leave the
+//   latter at 0 while its tile stays in the memory of the whole tensor.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
 // - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
 //   gamma and beta by counting.
@@ -34,11 +38,13 @@
 //   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. Tiles of Pow and
 //   SquaredDifference need the same, since their kernels misplace an offset. ArgMax, ArgMin, CEIL,
 //   ROUND and NnLog refuse one.
-// - Activation, Fill, LogSoftmax and SoftMax want tiles without gaps, LayerNorm rows at one
-//   distance, and InstanceNorm whole rows from the first channel on, at one distance in the input
-//   and the output.
+// - Activation, Fill, LogSoftmax and SoftMax take each tile as if its memory had no gaps. Of the
+//   others not every kernel reaches across a gap: where one can't, the tile is refused, and ROUND
+//   and NnLog end the process.
+// - InstanceNorm wants whole rows from the first channel on.
 // - DetectionPostprocess writes the four values of each box right behind those of the one before,
-//   also where its output has room for more.
+//   also where its output has room for more. It clears the memory of boxes, classes and scores from
+//   the start, so keep nothing else there.
 #pragma once
 
 #include <string>
@@ -49,10 +55,10 @@
 
 extern "C" {
 
-// Takes the delegate and replaces the operator only when one is created. The operator copies the
-// description and its custom-option text. It reads constant data in every Initialize, or in the
-// first call without one, and not later. The option object has to outlive it and serves no other:
-// its lists are freed with the operator.
+// Takes the delegate and replaces the operator only when one is created. The description may leave
+// opcode and name out. The operator copies it, and its custom-option text. It reads constant data
+// in every Initialize, or in the first call without one, and not later. The option object has to
+// outlive it and serves no other: its lists are freed with the operator.
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
                   const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                   brivon::zelk::ops::MemDelegateHandle* delegate,
@@ -62,6 +68,12 @@ void CreateZelkOp(int32_t opcode, const std::string& custom_opname,
 // Appends opcode, custom name and version of every registration.
 void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list);
 
+// A fused activation is a question of its own: ADD, SUB, MUL, DIV and L2_NORMALIZATION are
+// supported with one, but don't compute it. Where IsActivationSupported answers false, give the
+// activation an operator of its own. It answers false for NONE, too.
+//
+// IsDynamicShapeSupported goes by the operator alone. IsSupportedOp refuses LOG and ROUND while any
+// size is open, GATHER and GATHER_ELEMENTS while one of the data is.
 bool IsSupportedOp(const brivon::zelk::ops::ZelkOpInfo_V2_0& info, std::string& reason);
 bool IsActivationSupported(const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                            brivon::zelk::ops::ActivationFunctionType activation);

@@ -15,10 +15,10 @@
 //
 // Every call answers false after one ERROR line when an argument other than the delegate is null,
 // or the context doesn't hold the op id. Buffers are trusted, not verified: one that is damaged or
-// of another kind ends in undefined behaviour. What op_api.h says about tiles, and about what has
-// to outlive an operator, holds here, too; OpApiV2_getZelkOpInfo hands back the addresses of the
-// host's own text and constants, which may be gone, and of its tiled-layer objects, which it reads.
-// A buffer handed out lives as long as the context or serializer that wrote it.
+// of another kind ends in undefined behaviour. What op_api.h says about tiles and constant data
+// holds here, too, but the option object is copied; OpApiV2_getZelkOpInfo hands back the addresses
+// of the host's own text and constants, which may be gone, and of its tiled-layer objects, which it
+// reads. A buffer handed out lives as long as the context or serializer that wrote it.
 #pragma once
 
 #include <cstdint>
@@ -38,7 +38,8 @@ extern const char* version_string;
 void OpApiV2_getVersion(uint32_t* version);
 
 // What the registered operators answer about a description. At most errMsgLen - 1 characters of the
-// reason and a NUL are written, and nothing when no operator has the opcode or the custom name.
+// reason and a NUL are written, and nothing when no operator has the opcode or the custom name. A
+// fused activation is a question of its own, as op_api.h says.
 bool OpApiV2_isSupportedOpFn(unsigned char* bufZelkOpInfo, char* errMsg, uint32_t errMsgLen);
 bool OpApiV2_isActivationSupportedFn(unsigned char* bufZelkOpInfo, uint32_t activation);
 bool OpApiV2_isDynamicShapeSupportedFn(unsigned char* bufZelkOpInfo);
@@ -49,8 +50,8 @@ bool OpApiV2_destroyOpSerializer(brivon::zelk::ops::flatbuf::ZelkOpSerializer* o
 bool OpApiV2_getZelkOpList(brivon::zelk::ops::flatbuf::ZelkOpSerializer* opSerializerHdl,
                            unsigned char** bufOpList);
 
-// Creates the context on the first call. Answers true also when no operator serves the opcode or
-// the id is taken, which keeps its operator.
+// Creates a context where the handle is null. Answers true also when no operator serves the opcode
+// or the id is taken, which keeps its operator: the new one goes, and the delegate with it.
 bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZelkOpInfo,
                           brivon::zelk::ops::MemDelegateHandle* delegate,
                           brivon::zelk::ops::ZelkContext** zelkContextHdl, uint32_t opId,
@@ -90,7 +91,7 @@ bool OpApiV2_getOpBaseVersion(brivon::zelk::ops::ZelkContext* zelkContextPtr, ui
                               const char** opBaseVersion);
 
 // Generation, once for each tile: the device work goes to the batch of the OpenCL information after
-// the wait events, one event a launch to eventsHdl.
+// the wait events, and the events that tell when all of it is done to eventsHdl.
 bool OpApiV2_getComputeCycle(brivon::zelk::ops::ZelkContext* zelkContextPtr, uint32_t opId,
                              unsigned char* bufTileJob, uint32_t* computeCycle);
 bool OpApiV2_genKernels(brivon::zelk::ops::ZelkContext* zelkContextPtr, uint32_t opId,

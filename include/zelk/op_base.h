@@ -21,7 +21,7 @@ class HostMemoryInterface {
  public:
   virtual ~HostMemoryInterface() = default;
   // The layer range says how long the memory is needed. A size can be 0; the last argument always
-  // is.
+  // is. Memory that is asked for in L1 belongs there: many kernels take its place for granted.
   virtual uint64_t AllocateMemory(uint32_t layer_id, int32_t size,
                                   std::pair<int32_t, int32_t> layer_range, MemoryType type,
                                   MemoryMode mode, std::string name, uint32_t reserved) = 0;
@@ -35,7 +35,7 @@ class HostMemoryInterface {
 struct MemDelegate {
   HostMemoryInterface* memory_interface = nullptr;
   uint32_t layer_id = 0;
-  std::vector<uint32_t> layer_list;
+  std::vector<uint32_t> layer_list;  // in order; internal memory lasts from the first to the last
 };
 
 struct CustomOptions;
@@ -67,9 +67,12 @@ class ZelkOpBase : public ZelkOpAllocator {
   virtual std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
     return shapes;
   }
-  // Takes the largest tile of every input. A host may ask again: the last call counts.
+  // Takes the largest tile of every input. A host may ask again: the last call counts. REDUCE_ANY,
+  // REDUCE_MAX and REDUCE_MIN go by the tiles that GetOutputShapeOffset was asked about before, so
+  // ask it about the largest one, too.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
-  // Appends the device work of one tile after the wait events, and one event a launch to `events`.
+  // Appends the device work of one tile after the wait events, and to `events` those that tell when
+  // all of it is done.
   virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                           BatchEvents* events, const TileJob_V2_0& job) = 0;
   virtual void SetTileInfo(const TileInfo_V2_0& info) { tile_info = info; }

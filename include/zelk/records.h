@@ -35,7 +35,8 @@ enum class TensorDataType : int32_t {
 };
 
 // The kind of a device memory: 1 lies on the chip (L1), 2 and 3 are larger. A request for internal
-// memory names 1 or 4 for L1, or 5, which leaves the kind to the host.
+// memory names 1 or 4 for L1, or 5, which leaves the kind to the host: L1 for all such requests of
+// an operator or for none.
 using MemoryType = uint32_t;
 inline constexpr MemoryType kNoMemory = 0;
 inline constexpr MemoryType kL1Memory = 1;  // on-chip, address space __fast_global
@@ -81,7 +82,7 @@ class TiledLayerInfoBase {
 // The device view of a memory handle. Whoever receives one releases both non-null buffers.
 struct MemoryObject {
   MemoryType memory_type = kNoMemory;
-  uint64_t mem_size = 0;
+  uint64_t mem_size = 0;        // in bytes; RESHAPE copies as many as input and output both have
   uint64_t reserved = 0;        // how many bytes of it are in use; 0 for all
   cl_mem global_mem = nullptr;  // valid for every kind but 0
   cl_mem fast_mem = nullptr;    // valid for kind 1
@@ -115,6 +116,16 @@ struct FilterOpConfig_V1_0 {
   int32_t filter_h = 1;
 };
 
+// Bytes need a scale in most operators, and a missing zero point is 0. Other tensors need neither.
+// But CONCATENATION, GREATER, LESS and MUL want both for every input and output, whatever its type:
+// 1 and 0 where nothing is quantised. LSTM wants a scale for its biases, too.
+//
+// Only QUANTIZE and DEQUANTIZE know a scale for each channel, along the last dimension. They want a
+// zero point beside a single scale.
+//
+// Some outputs are quantised like the data, whatever they say: those of CROP_AND_RESIZE, SLICE and
+// STRIDED_SLICE. Those of LSTM are like the previous state and output. L2_NORMALIZATION doesn't
+// read the output's zero point.
 struct QuantParams_V1_0 {
   bool per_channel_quant = false;
   std::vector<float> scale;
@@ -148,14 +159,14 @@ struct FusionInfo_V1_0 {
   int32_t type = kNoFusion;  // FusionType
   ZelkOpInfo_V1_0 op_info;
   bool io_to_l1 = true;     // whether tiles belong in L1, or else in larger memory
-  bool const_to_l1 = true;  // the same for constants, which lie in larger memory where tiles do
+  bool const_to_l1 = true;  // the same for constants, but only where io_to_l1 is true, too
 };
 
 struct TileInfo_V1_0 {
   int32_t type = kPlainTiles;        // TileType
   int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
-  int32_t tile_axis = -1;                    // the dimension to cut along, or -1 for any
+  int32_t tile_axis = -1;                    // a hint where to cut, or -1
   std::vector<Shape_V1_0> basic_tile_shape;  // for each input; tiles are multiples of it
   bool need_bepad = false;                   // whether the host pads the tensor's edges as follows
   PadInfo_V1_0 padinfo;
@@ -180,8 +191,8 @@ struct TileTensorInfo_V1_0 {
 struct TileJob_V1_0 {
   std::vector<TileTensorInfo_V1_0> inputs;
   std::vector<TileTensorInfo_V1_0> outputs;
-  std::vector<uint32_t> vec_tile_id;
-  std::vector<uint32_t> vec_tile_cnt;
+  std::vector<uint32_t> vec_tile_id;   // which tile it is along each dimension, from 0
+  std::vector<uint32_t> vec_tile_cnt;  // how many there are along each
   int32_t tile_direction = -1;
 };
 
@@ -210,7 +221,9 @@ struct QuantParams_V2_0 : V1_0::QuantParams_V1_0 {};
 struct Tensor_V2_0 : V1_0::Tensor_V1_0 {
   Shape_V2_0 shape;
   QuantParams_V2_0 quant_params;
-  Shape_V2_0 original_shape;  // kDynamicDimension marks one that `shape` only stands in for
+  // As the model has it. Where sizes are open there (kDynamicDimension), `shape` may only stand in
+  // for them, but just for operators that take dynamic shapes: for others it counts.
+  Shape_V2_0 original_shape;
   bool dynamic_pitch = false;
 };
 
@@ -236,7 +249,10 @@ struct TileTensorInfo_V2_0 : V1_0::TileTensorInfo_V1_0 {
   PadInfo_V2_0 padding;
   Shape_V2_0 src_shape;
   Offset_V2_0 src_offset;
-  uint64_t shapeinfo_memhdl = 0;  // where the device finds the extents of a dynamic operand
+  // Where the device finds the extents of a dynamic operand. GATHER along axis 0 needs it for the
+  // indices and the output as soon as any operand is dynamic. FILL has no kernel that reads it and
+  // refuses such a tile; others go by the shape.
+  uint64_t shapeinfo_memhdl = 0;
 };
 
 struct TileJob_V2_0 : V1_0::TileJob_V1_0 {

@@ -30,7 +30,7 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!check.Require(axis.has_value(), "The description has no axis")) return false;
   const auto rank = static_cast<int32_t>(info.inputs[0].shape.dims.size());
   if (*axis >= rank || *axis < -rank) {
-    if (check.is_asked) {  // not in the log, as what runtime/ says isn't
+    if (check.is_asked) {  // printed for hosts, not logged
       std::cout << "axis = " << *axis << std::endl;
       std::cout << "input_rank = " << rank << std::endl;
       std::cout << "(axis >= input_rank) = " << (*axis >= rank) << std::endl;
