@@ -149,31 +149,35 @@ Walk ByArguments(const GeneratedTile& tile) {
   return walk;
 }
 
-TEST(FollowedKernelsTest, TakeTheElementsThatBelongTogether) {
-  for (const char* name :
-       {"EXP", "CAST", "QUANTIZE", "DEQUANTIZE", "MUL", "GREATER", "LESS", "SELECT", "ADD", "SUB",
-        "MAXIMUM", "MINIMUM", "DIV", "EQUAL", "NOT_EQUAL", "GREATER_EQUAL", "LESS_EQUAL",
-        "LOGICAL_AND", "LOGICAL_OR"}) {
-    const std::vector<RandomOperator>& all = RandomOperators();
-    const auto op = std::find_if(all.begin(), all.end(),
-                                 [&](const RandomOperator& one) { return one.name == name; });
-    ASSERT_NE(op, all.end()) << name;
-    size_t followed = 0;
-    std::ostringstream wrong;  // the first
-    const auto follow = [&](const GeneratedTile& tile) {
-      if (tile.appended.find("  buffer ") == std::string::npos) return;  // refused or no program
-      ++followed;
-      if (wrong.tellp() > 0 || ByArguments(tile).Places() == ByPosition(tile).Places()) return;
-      wrong << tile.info << tile.job << tile.appended;
-    };
-    for (uint32_t seed = 0; seed < 150; ++seed) {
-      std::ostringstream transcript;
-      RunRandomNetwork(*op, seed, transcript, {.sees_tile = follow, .hands_over_more = true});
-    }
-    EXPECT_EQ(wrong.str(), "") << name;
-    EXPECT_GT(followed, 0u) << name;
+class FollowedKernelsTest : public testing::TestWithParam<const char*> {};
+
+TEST_P(FollowedKernelsTest, TakeTheElementsThatBelongTogether) {
+  const std::vector<RandomOperator>& all = RandomOperators();
+  const auto op = std::find_if(all.begin(), all.end(),
+                               [](const RandomOperator& one) { return one.name == GetParam(); });
+  ASSERT_NE(op, all.end());
+  size_t followed = 0;
+  std::ostringstream wrong;  // the first
+  const auto follow = [&](const GeneratedTile& tile) {
+    if (tile.appended.find("  buffer ") == std::string::npos) return;  // refused or no program
+    ++followed;
+    if (wrong.tellp() > 0 || ByArguments(tile).Places() == ByPosition(tile).Places()) return;
+    wrong << tile.info << tile.job << tile.appended;
+  };
+  for (uint32_t seed = 0; seed < 150; ++seed) {
+    std::ostringstream transcript;
+    RunRandomNetwork(*op, seed, transcript, {.sees_tile = follow, .hands_over_more = true});
   }
+  EXPECT_EQ(wrong.str(), "");
+  EXPECT_GT(followed, 0u);
 }
+
+INSTANTIATE_TEST_SUITE_P(All, FollowedKernelsTest,
+                         testing::Values("EXP", "CAST", "QUANTIZE", "DEQUANTIZE", "MUL", "GREATER",
+                                         "LESS", "SELECT", "ADD", "SUB", "MAXIMUM", "MINIMUM",
+                                         "DIV", "EQUAL", "NOT_EQUAL", "GREATER_EQUAL", "LESS_EQUAL",
+                                         "LOGICAL_AND", "LOGICAL_OR"),
+                         [](const auto& info) { return std::string(info.param); });
 
 }  // namespace
 }  // namespace brivon::zelk::ops::test
