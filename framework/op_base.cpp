@@ -24,11 +24,11 @@ std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
     const std::vector<uint32_t>& dims = given[i].first.dims;
     whole = dims == given_tensors[i].shape.dims || dims == shape_of(given_tensors[i]).dims;
   }
+  if (!whole) return std::vector<ShapeOffset>(other_tensors.size(), given.front());
   std::vector<ShapeOffset> result;
   for (const Tensor_V2_0& tensor : other_tensors) {
     const Shape_V2_0& shape = shape_of(tensor);
-    const Offset_V2_0 origin{{std::vector<uint32_t>(shape.dims.size())}};
-    result.push_back(whole ? ShapeOffset(shape, origin) : given.front());
+    result.push_back({shape, {{std::vector<uint32_t>(shape.dims.size())}}});
   }
   return result;
 }
