@@ -21,9 +21,9 @@ const char* AtDistance(int32_t distance) {
 
 // Most programs begin with a header of their own; some are ELF executables.
 bool IsExecutable(const DeviceProgram& program) {
-  return std::string_view(reinterpret_cast<const char*>(program.bytes), 4) ==
-         "\x7f"
-         "ELF";
+  return program && std::string_view(reinterpret_cast<const char*>(program.bytes), 4) ==
+                        "\x7f"
+                        "ELF";
 }
 
 cl::Kernel CreateKernelFrom(const DeviceProgram& program, const std::string& kernel_name,
@@ -55,10 +55,11 @@ KernelCache::Found KernelCache::FindOrCreate(std::string_view program, std::stri
   auto known = std::find_if(kernels_.begin(), kernels_.end(), [&](const KnownKernel& made) {
     return made.Serves(program, kernel_name);
   });
-  if (known != kernels_.end() && known->kernel() != nullptr) return {*known, false};
   if (known == kernels_.end()) {
     known = kernels_.insert(
         known, {std::string(program), std::string(kernel_name), FindProgram(program), {}});
+  } else if (known->kernel() != nullptr && !IsExecutable(known->program)) {
+    return {*known, false};
   }
   known->kernel = known->is_empty()
                       ? CreateKernelFrom(FindProgram("empty_test_bin"), "empty", clinfo)

@@ -35,8 +35,8 @@ struct KnownKernel {
 };
 
 // An operator's kernels. Each is made once for the name of its program, and anew when the host
-// changes to another OpenCL context. Where there is no program of that name, the empty kernel is
-// kept under it.
+// changes to another OpenCL context; that of an executable is made for every launch. Where there is
+// no program of that name, the empty kernel is kept under it.
 class KernelCache {
  public:
   struct Found {

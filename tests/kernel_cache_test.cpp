@@ -49,17 +49,20 @@ TEST(KernelCacheTest, AKernelIsMadeOnceForEachNameOfAProgram) {
 TEST(KernelCacheTest, KernelsAreMadeAnewForAnotherContext) {
   OpenCLInfo_V2_0 clinfo = test::OpenDevice();
   KernelCache cache;
-  cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", clinfo);
+  cache.FindOrCreate("fill_u8_l1_bin", "fill", clinfo);
   clinfo.context = test::OpenDevice().context;
-  EXPECT_TRUE(cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", clinfo).is_new);
+  EXPECT_TRUE(cache.FindOrCreate("fill_u8_l1_bin", "fill", clinfo).is_new);
 }
 
-TEST(KernelCacheTest, ExecutableProgramsGiveKernelsToo) {
+TEST(KernelCacheTest, AnExecutableGivesAKernelForEveryLaunch) {
+  const OpenCLInfo_V2_0 clinfo = test::OpenDevice();
   KernelCache cache;
-  const auto [kernel, is_new] =
-      cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", test::OpenDevice());
-  EXPECT_NE(kernel.kernel(), nullptr);
-  EXPECT_FALSE(kernel.is_empty());
+  for (int launch = 0; launch < 2; ++launch) {
+    const auto [kernel, is_new] = cache.FindOrCreate("slice4D_8bit_bin", "kernel_entry", clinfo);
+    EXPECT_TRUE(is_new);
+    EXPECT_NE(kernel.kernel(), nullptr);
+    EXPECT_FALSE(kernel.is_empty());
+  }
 }
 
 }  // namespace

@@ -150,7 +150,7 @@ TEST_F(SliceTileTest, TheLogOfATile) {
   host_.Create(info);
   host_.Generate(WholeTile(info));
   KeptLog log(1);
-  host_.Generate(WholeTile(info));
+  host_.Generate(WholeTile(info));  // each has a kernel of its own
   std::string text = log.Take(/*with_records=*/false);
   const std::string start = "DEBUG: [VLX NN] StridedSlice::GenKernels: ";
   for (size_t at = 0; (at = text.find(start, at)) != std::string::npos;)
@@ -169,6 +169,7 @@ end[0] = 6
 end[1] = 4
 stride[0] = 2
 stride[1] = 3
+CreateKernelWithBinary with stridedslice_32bit_bin
 setArg(0) input
 setArg(1) begin
 setArg(2) end

@@ -15,7 +15,6 @@ constexpr TypeSet kPositionTypes{TensorDataType::Int32, TensorDataType::UInt32};
 
 constexpr KernelWords kWords{
     .created = "<name>::GenKernels: CreateKernelWithBinary with <program>_bin",
-    .reused = nullptr,
     .bound = "<name>::GenKernels: setArg(<index>) <argument>< = value>",
     .launched = "<name>::GenKernels: addNDRangeKernelVLX",
     .refused_argument = {"<name>::<group>: setArg(<index>) fail, err: "}};
