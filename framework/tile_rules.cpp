@@ -1,7 +1,9 @@
 #include "framework/tile_rules.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
+#include <vector>
 
 #include "framework/record_extents.h"
 #include "framework/tile_storage.h"
@@ -23,17 +25,23 @@ bool RefuseExtents(const Tile& tile, const TileTensorInfo_V2_0& input) {
                      tile.job.outputs[0].shape.DebugStr());
 }
 
-// A single element repeats only beside an input that has more.
-bool ReachesAll(const TileTensorInfo_V2_0& input, std::span<const TileTensorInfo_V2_0> inputs,
-                const TileTensorInfo_V2_0& output) {
+// Whether an input has all that the output needs. A single element repeats beside an input that has
+// more, unless its tensor has others, too.
+bool ReachesAll(const TileTensorInfo_V2_0& input, const Tensor_V2_0& tensor,
+                std::span<const TileTensorInfo_V2_0> inputs, const TileTensorInfo_V2_0& output) {
   const RecordExtents needed = FourEntries(output.shape);
-  const RecordExtents own = FourEntries(input.shape);
+  const RecordExtents own = FourEntries(input.shape), whole = FourEntries(tensor.shape);
+  // A host may join dimensions of a tile, of which those of the tensor tell nothing.
+  const bool is_joined = !std::equal(own.begin(), own.end(), whole.begin(), std::less_equal());
   for (size_t d = 0; d < needed.size(); ++d) {
     const auto has_enough = [&](const TileTensorInfo_V2_0& operand) {
       return FourEntries(operand.shape)[d] >= needed[d];
     };
     if (own[d] >= needed[d]) continue;
-    if (own[d] != 1 || std::none_of(inputs.begin(), inputs.end(), has_enough)) return false;
+    const bool has_others = !is_joined && whole[d] != 1 && whole[d] != kDynamicDimension;
+    if (own[d] != 1 || has_others || std::none_of(inputs.begin(), inputs.end(), has_enough)) {
+      return false;
+    }
   }
   return true;
 }
@@ -85,10 +93,10 @@ bool MergedTileFillsOutput(const Tile& tile, const MergedTile& merged) {
 
 bool InputsFillOutput(const Tile& tile, bool broadcasts) {
   if (!FitsFourDimensions(tile)) return false;
-  const size_t described = tile.op.GetOpInfo().inputs.size();  // the constants follow
-  const std::span inputs(tile.job.inputs.data(), std::min(tile.job.inputs.size(), described));
+  const std::vector<Tensor_V2_0>& tensors = tile.op.GetOpInfo().inputs;  // the constants follow
+  const std::span inputs(tile.job.inputs.data(), std::min(tile.job.inputs.size(), tensors.size()));
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const bool fits = broadcasts ? ReachesAll(inputs[i], inputs, tile.job.outputs[0]) ||
+    const bool fits = broadcasts ? ReachesAll(inputs[i], tensors[i], inputs, tile.job.outputs[0]) ||
                                        RefuseSize(tile, inputs[i])
                                  : HaveEqualSize(tile, i);
     if (!fits) return false;

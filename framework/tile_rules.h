@@ -22,7 +22,8 @@ bool FitsFourDimensions(const Tile& tile);
 // Whether kernels compute all of a tile made from input 0, in the four dimensions that they know.
 bool MergedTileFillsOutput(const Tile& tile, const MergedTile& merged);
 // The same for kernels that take every operand as it is. Inputs that broadcast may have a single
-// element where another has more; constants that the operator added may have any size.
+// element where another has more, if their tensor has no others there. Constants that the operator
+// added may have any size.
 bool InputsFillOutput(const Tile& tile, bool broadcasts);
 
 }  // namespace brivon::zelk::ops

@@ -96,8 +96,9 @@ TEST(BroadcastPartialTilesTest, AreRefused) {
     Dims input1, input2, output;
     bool is_filled;
   } cases[] = {
-      {{4, 8}, {8}, {4, 8}, true},  {{1, 8}, {8}, {1, 8}, true},  {{4, 1}, {8}, {1, 4, 8}, true},
+      {{4, 8}, {8}, {4, 8}, true},  {{1, 8}, {8}, {1, 8}, true},  {{4, 8}, {8}, {1, 4, 8}, true},
       {{2, 8}, {8}, {4, 8}, false}, {{4, 8}, {4}, {4, 8}, false}, {{1, 8}, {8}, {4, 8}, false},
+      {{4, 1}, {8}, {4, 8}, false}, {{4, 8}, {1}, {4, 8}, false},  // one column of several
   };
   for (const int opcode : {kAdd, kMul}) {
     Host host;
@@ -108,6 +109,24 @@ TEST(BroadcastPartialTilesTest, AreRefused) {
       EXPECT_EQ(host.Generate(tile) != "refused", c.is_filled) << opcode << ", case " << &c - cases;
     }
   }
+}
+
+// A host may join dense dimensions.
+TEST(BroadcastPartialTilesTest, AWholeTensorInFewerDimensionsMayRepeat) {
+  const Tensor_V2_0 images = MakeTensor(Float32, {2, 3, 4, 5}, 1, 0);
+  for (const int opcode : {kAdd, kMul}) {
+    Host host;
+    host.Create(Describe(opcode, {images, MakeTensor(Float32, {3, 4, 5}, 1, 0)}, {images}));
+    EXPECT_NE(host.Generate(Tile{{{kL1, {2, 60}}, {kL1, {60}}}, {{kL1, {2, 60}}}}), "refused");
+    EXPECT_EQ(host.Generate(Tile{{{kL1, {2, 60}}, {kL1, {1}}}, {{kL1, {2, 60}}}}), "refused");
+  }
+}
+
+TEST(BroadcastPartialTilesTest, AnOpenSizeMayBeASingleElement) {
+  const Tensor_V2_0 open = MakeTensor(Float32, {4, kDynamicDimension}, 1, 0);
+  Host host;
+  host.Create(Describe(kAdd, {open, MakeTensor(Float32, {2}, 1, 0)}, {open}));
+  EXPECT_NE(host.Generate(Tile{{{kL1, {4, 1}}, {kL1, {2}}}, {{kL1, {4, 2}}}}), "refused");
 }
 
 // An input that isn't cut like the output is read from where the output tile starts.
