@@ -230,6 +230,16 @@ TEST(GatherElementTest, PaddingThatKernelsDontKnowIsRefused) {
   }
 }
 
+TEST(GatherElementTest, TilesThatLackRowsAreRefused) {
+  const Operand four = {kDram, {4, 5}}, two = {kDram, {2, 5}};
+  Host host;
+  host.Create(Gathering(Int8, four.shape, four.shape));
+  host.RequestInternalMemory({});
+  EXPECT_NE(host.Generate(Tile{{four, two}, {two}}), "refused");
+  EXPECT_EQ(host.Generate(Tile{{two, four}, {four}}), "refused");
+  EXPECT_EQ(host.Generate(Tile{{four, four}, {two}}), "refused");
+}
+
 TEST(GatherElementTest, TheLogTellsHowAKernelWasChosen) {
   const ZelkOpInfo_V2_0 info = Gathering(Int8, {3, 5}, {3, 7});
   Host host;

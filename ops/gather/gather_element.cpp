@@ -42,14 +42,11 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
                               "Only support axis = -1 (last dimension)");
 }
 
-// Rows may differ in length, but the data has one for each of the indices.
-bool HasRowForIndices(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const RecordExtents data = FourEntries(info.inputs[0].shape);
-  const RecordExtents indices = FourEntries(info.inputs[1].shape);
+// Rows may differ in length, but the data has to have one for each of the indices.
+bool HasRowForIndices(const Shape_V2_0& data, const Shape_V2_0& indices) {
+  const RecordExtents rows = FourEntries(data), needed = FourEntries(indices);
   for (size_t d = 0; d < 3; ++d) {
-    if (static_cast<int32_t>(indices[d]) > static_cast<int32_t>(data[d])) {
-      return check.RefuseQuietly("index dim  should be less than data except axis dim");
-    }
+    if (static_cast<int32_t>(needed[d]) > static_cast<int32_t>(rows[d])) return false;
   }
   return true;
 }
@@ -90,7 +87,9 @@ class GatherElement : public Operator {
            check.RequireQuietly(
                info.inputs[0].shape.dims.size() == info.inputs[1].shape.dims.size(),
                "Inputs rank should be the same") &&
-           GathersAlongRows(check, info) && HasRowForIndices(check, info) &&
+           GathersAlongRows(check, info) &&
+           check.RequireQuietly(HasRowForIndices(info.inputs[0].shape, info.inputs[1].shape),
+                                "index dim  should be less than data except axis dim") &&
            check.RequireQuietly(
                !kQuantised8Bit.Has(info.inputs[0].type) || !NeedsRequantisation(info),
                "I/O must be in the same scale and zero point");
@@ -123,6 +122,11 @@ class GatherElement : public Operator {
     if (!HasDenseRows(data)) return RefusePitch(tile, data);
     if (!IsDense(indices)) return RefusePitch(tile, indices);
     if (!HasDenseRows(output)) return RefusePitch(tile, output);
+    if (!HasRowForIndices(data.shape, indices.shape) ||
+        FourEntries(indices.shape) != FourEntries(output.shape)) {
+      return tile.Refuse("indices of ", indices.shape.DebugStr(), " don't fit data of ",
+                         data.shape.DebugStr(), " and an output of ", output.shape.DebugStr());
+    }
     if (!IsReserved(memory_pool_)) return false;
     const TensorDataType type = op_info.inputs[0].type;
     const MappedMemory data_memory = tile.MapAtOffset(data, type);
