@@ -84,7 +84,10 @@ struct OutputBlocks {
 class GeneratedArguments : public ArgumentList {
  public:
   using ArgumentList::Add;
-  void Add(const char* name, const MappedMemory& memory) { Add(name, memory.general()); }
+  // Whether a kernel may do without an operand's memory is for the device runtime to say.
+  void Add(const char* name, const MappedMemory& memory) {
+    Add(Argument::Nullable(name, memory.general()));
+  }
   // From one dimension outwards: kernels take no stride for the innermost.
   void AddDimensions(const FourNames& names, const FourValues& values, size_t first = 0) {
     for (size_t k = first; k < 4; ++k) Add(names[k], values[k]);

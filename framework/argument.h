@@ -55,7 +55,7 @@ class Argument {
   Argument(const char* name, LocalMemory memory)
       : Argument(name, Kind::kLocalMemory, memory.size) {}
 
-  // For internal memory that may be absent: the kernel takes the null handle.
+  // For memory that may be absent: the kernel takes the null handle.
   static Argument Nullable(const char* name, PlacedBuffer buffer) {
     Argument argument(name, buffer);
     argument.kind_ = Kind::kBuffer;

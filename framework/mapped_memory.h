@@ -63,6 +63,13 @@ const char* PlaceWord(const Memories&... operands) {
   return (operands.InDram() && ...) ? "dram" : "elsewhere";
 }
 
+// The same for kernels that need all of these operands. Where one has no memory any program will
+// do: its kernel can't take the argument, which ends the process.
+template <class... Memories>
+const char* NeededPlaceWord(const Memories&... operands) {
+  return ((operands.kind() == kNoMemory) || ...) ? "dram" : PlaceWord(operands...);
+}
+
 // The same for operators that only tell L1 from anything else. No program is for "mixed".
 template <class... Memories>
 const char* LevelWord(const Memories&... operands) {

@@ -376,10 +376,15 @@ TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {
   const std::string kernel = "_nn_add_int8_t_true_kernel_output_s0_b_bx___block_id_x_830afc";
   EXPECT_DEATH((zelk_platform::RefuseNext("clSetKernelArg", -50, 43), host.Generate(tile)),
                kernel + "::GenKernels: setArg for shared memory fail, err: -50");
-  Tile without_memory = tile;
-  without_memory.inputs[1].kind = 0;
-  EXPECT_DEATH(host.Generate(without_memory),
-               kernel + "::GenKernels: setArg _input2 fail, err: -38");
+}
+
+TEST(AddSubTest, TheRuntimeSaysWhetherAKernelNeedsMemory) {
+  Host host;
+  host.Create(Binary(kAdd, Type::Int8, {4, 8}, {8}, {4, 8}));
+  const Tile tile{.inputs = {{kL1, {2, 8}}, {kNoMemory, {8}}}, .outputs = {{kL1, {2, 8}}}};
+  EXPECT_THAT(host.Generate(tile), HasSubstr("buffer in0+0, buffer null, buffer out0+0"));
+  EXPECT_DEATH((zelk_platform::RefuseNext("clSetKernelArg", -38, 1), host.Generate(tile)),
+               "setArg _input2 fail, err: -38");
 }
 
 }  // namespace

@@ -266,6 +266,17 @@ TEST_F(InstanceNormTest, ARefusedArgumentEndsTheProcess) {
                "FATAL: ::GenKernels::GenKernels: setArg\\(gammaMemObj\\) failed, err: -51");
   EXPECT_DEATH(generate(4), "FATAL: ::GenKernels\\(\\) setArg\\(mEpsilon\\) failed, err: -51");
   EXPECT_DEATH(generate(8), "FATAL: ::GenKernels\\(\\) setArg\\(load_stride\\) failed, err: -51");
+  Tile without_memory = ChannelTile(16);
+  without_memory.outputs[0].kind = kNoMemory;
+  EXPECT_DEATH(host_.Generate(without_memory),
+               "FATAL: .* setArg\\(tilejob.outputs.at\\(0\\)\\) failed, err: -38");
+}
+
+TEST_F(InstanceNormTest, TheRuntimeSaysWhetherTheKernelNeedsGammaAndBeta) {
+  host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
+  Tile tile = ChannelTile(16);
+  tile.inputs[1].kind = tile.inputs[2].kind = kNoMemory;
+  EXPECT_THAT(host_.Generate(tile), HasSubstr("buffer out0+0, buffer null, buffer null, "));
 }
 
 TEST_F(InstanceNormTest, TheLogShowsHowTheKernelWasChosen) {

@@ -175,14 +175,14 @@ TEST_F(LayerNormTest, TilesThatNoKernelKnowsAreRefused) {
 
 TEST_F(LayerNormTest, ARefusedArgumentEndsTheProcess) {
   host_.Create(Describe(Float16, {1, 2, 8}));
-  const Operand rows{kL1, {1, 2, 8}}, scales{kL1, {8}};
-  const auto generate = [&] {
-    zelk_platform::RefuseNext("clSetKernelArg", -38, 2);
-    host_.Generate(Tile{{rows, {kL1, {1}}, scales, scales}, {rows}});
+  const Operand rows{kL1, {1, 2, 8}}, scales{kL1, {8}}, nowhere{kNoMemory, {8}};
+  const auto generate = [&](const Operand& gamma) {
+    host_.Generate(Tile{{rows, {kL1, {1}}, gamma, scales}, {rows}});
   };
-  EXPECT_DEATH(generate(),
-               "FATAL: ::GenKernels::GenKernels: setArg\\(tilejob.inputs.at\\(2\\)\\) failed, "
-               "err: -38");
+  constexpr const char* kRefusal =
+      "FATAL: ::GenKernels::GenKernels: setArg\\(tilejob.inputs.at\\(2\\)\\) failed, err: -38";
+  EXPECT_DEATH((zelk_platform::RefuseNext("clSetKernelArg", -38, 2), generate(scales)), kRefusal);
+  EXPECT_DEATH(generate(nowhere), kRefusal);
 }
 
 }  // namespace

@@ -95,8 +95,8 @@ class InstanceNorm : public Operator {
                           map_values(1), map_values(2)};
     const ArgumentList arguments = {{"tilejob.inputs.at(0)", buffers.input.general()},
                                     {"tilejob.outputs.at(0)", buffers.output.general()},
-                                    {"gammaMemObj", buffers.gamma.general()},
-                                    {"betaMemObj", buffers.beta.general()},
+                                    Argument::Nullable("gammaMemObj", buffers.gamma.general()),
+                                    Argument::Nullable("betaMemObj", buffers.beta.general()),
                                     {"mEpsilon", OptionsOf<InstanceNormOptions>(op_info)->mEpsilon},
                                     Argument::As<uint16_t>("height_size", image.shape.dims[1]),
                                     Argument::As<uint16_t>("width_size", image.shape.dims[2]),
@@ -106,7 +106,7 @@ class InstanceNorm : public Operator {
                                     {"is_bias_scalar", is_scalar(2)}};
     LogValues(tile, buffers, arguments);
     const std::string word = TensorTypeToProgramWord(type);
-    const char *from = PlaceWord(buffers.input), *to = PlaceWord(buffers.output);
+    const char *from = NeededPlaceWord(buffers.input), *to = NeededPlaceWord(buffers.output);
     if (!tile.Launch({.program = {"instance_norm_", word, "_", from, "_", to, "_bin"},
                       .kernel = "instance_norm",
                       .arguments = arguments,

@@ -74,7 +74,7 @@ class LayerNorm : public Operator {
                                                                       {"BIAS", beta.kind()}});
                                          }}});
     const std::string word = TensorTypeToProgramWord(type);
-    const char* place = PlaceWord(input, output, gamma, beta);
+    const char* place = NeededPlaceWord(input, output, gamma, beta);
     const RecordExtents extents = FourEntries(rows.shape);
     return tile.Launch(
         {.program = {"layer_norm_", word, "_", place, "_bin"},
