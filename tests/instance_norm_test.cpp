@@ -207,6 +207,16 @@ TEST_F(InstanceNormTest, AHostMayCutGammaAndBeta) {
   // Where they stand in the whole.
   for (size_t i : {1, 2}) tile.inputs[i] = {kL1, part, {40}, offset};
   EXPECT_THAT(host_.Generate(tile), HasSubstr("buffer in1+32, buffer in2+32, "));
+
+  for (size_t i : {1, 2}) {
+    for (const uint32_t values : {1, 15}) {  // fewer than channels
+      tile = ChannelTile(16, part);
+      tile.inputs[i].shape = {values};
+      EXPECT_EQ(host_.Generate(tile), "refused") << "input " << i << ", " << values;
+    }
+  }
+  const Operand padded{kL1, {1, 3, 4, 48}};  // has no more channels for that
+  EXPECT_NE(host_.Generate(Tile{{padded, {kL1, {40}}, {kL1, {40}}}, {padded}}), "refused");
 }
 
 TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {

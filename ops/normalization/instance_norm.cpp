@@ -77,7 +77,9 @@ class InstanceNorm : public Operator {
   }
 
   bool Generate(const Tile& tile) override {
-    if (!HasWholeRows(tile)) return false;
+    if (!HasWholeRows(tile) || !ServesAllChannels(tile, 1) || !ServesAllChannels(tile, 2)) {
+      return false;
+    }
     const TileTensorInfo_V2_0 &image = tile.job.inputs[0], &result = tile.job.outputs[0];
     const TensorDataType type = op_info.inputs[0].type;
     const uint32_t element_size = ElementSize(type), row = image.pitch.dims[3];
@@ -133,6 +135,19 @@ class InstanceNorm : public Operator {
     return (image.offset.offsets[3] == 0 && result.offset.offsets[3] == 0) ||
            tile.Refuse("no kernel begins inside of a row: at ", image.offset, " into ",
                        result.offset);
+  }
+
+  // Gamma or beta has a value for each channel of a tile. One serves all of them only where the
+  // tensor has no others.
+  bool ServesAllChannels(const Tile& tile, size_t i) const {
+    // A host may count the padding of a row as channels.
+    const uint32_t channels =
+        std::min(tile.job.inputs[0].shape.dims[3], op_info.inputs[0].shape.dims[3]);
+    const uint64_t values = ElementCount(tile.job.inputs[i].shape);
+    const uint32_t all_values = op_info.inputs[i].shape.dims[0];
+    const bool repeats = values == 1 && (all_values == 1 || all_values == kDynamicDimension);
+    return values >= channels || repeats ||
+           tile.Refuse("input ", i, " has ", values, " values for ", channels, " channels");
   }
 
   void LogValues(const Tile& tile, const Buffers& buffers,
