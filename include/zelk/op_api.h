@@ -15,8 +15,8 @@
 //   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize (from
 //   whole images), Reshape, Split, Gather along axis 0, GatherElement (it is that of the indices;
 //   the data's begins with the same row and has whole ones), TopK of Float16 (the rows of the
-//   input's) and BatchMatMul, where X's and Y's tiles have all of K and the output's has the rows of
-//   the one and the columns of the other, each as transposed.
+//   input's) and BatchMatMul, where X's and Y's tiles have all of K and the output's has the rows
+//   of the one and the columns of the other, each as transposed.
 // - For tiles of the pools windows count, not the basic tile: they begin where a window does, at a
 //   multiple of the stride less the padding, and overlap as windows do. Shape and offsets leave the
 //   padding out. The memory of a MaxPool2D tile begins with it, filled with TileInfo's constant,
