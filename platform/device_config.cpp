@@ -10,12 +10,15 @@ constexpr int kCapacity = 16;
 
 std::vector<zelk_platform::ConfigRecord> stored;
 std::string current_chip;
+int loads = 0;
 
 }  // namespace
 
 namespace zelk_platform {
 
 void SetConfigRecords(std::vector<ConfigRecord> records) { stored = std::move(records); }
+
+int ConfigLoads() { return loads; }
 
 std::string ConfigChip() { return current_chip; }
 
@@ -27,6 +30,7 @@ int g_cfgNumData = 0;
 zelk_platform::ConfigRecord g_cfgCtrlData[kCapacity];
 
 void cfgData_load() {
+  ++loads;
   g_cfgNumData = std::min<int>(kCapacity, stored.size());
   std::copy_n(stored.begin(), g_cfgNumData, g_cfgCtrlData);
 }

@@ -15,6 +15,9 @@ struct ConfigRecord {
 // The records that the next cfgData_load shows; none at first.
 void SetConfigRecords(std::vector<ConfigRecord> records);
 
+// How often cfgData_load ran.
+int ConfigLoads();
+
 // The chip that the library was set to. It accepts every name but the empty one.
 std::string ConfigChip();
 

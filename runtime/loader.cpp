@@ -10,6 +10,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "zelk/runtime_control.h"
 
@@ -44,19 +45,25 @@ constexpr uint32_t kVersionKind = 5;
 // A shared library, closed by its last user: it may be in use while another thread closes it.
 using Library = std::shared_ptr<void>;
 
-// Guards both libraries and was_closed. The dynamic loader has a lock of its own and holds it while
+// Guards what is opened and was_closed. The dynamic loader has a lock of its own and holds it while
 // a library initialises, which may call a forwarder: so the mutex is never held while the loader
 // runs.
 std::mutex mutex;
+struct Opened {
+  Library runtime, config;
+  // What the configuration puts into the runtime's file name, once it was read. Threads may load
+  // together, and the runtime that the first one opened uses the configuration, too: so it isn't
+  // touched again unless a load fails or the chip changes.
+  std::optional<std::string> suffix;
+};
 // Never destroyed: hosts release device objects while the process ends.
 union Kept {
-  Library library;
-  constexpr Kept() : library() {}
+  Opened opened;
+  constexpr Kept() : opened() {}
   ~Kept() {}
 };
-constinit Kept kept_runtime, kept_config;
-constexpr Library& runtime_library = kept_runtime.library;
-constexpr Library& config_library = kept_config.library;
+constinit Kept kept;
+constexpr Opened& opened = kept.opened;
 bool was_closed = false;
 
 std::atomic<int> runtime_version = 0;
@@ -70,23 +77,29 @@ std::mutex config_mutex;  // serialises the configuration library's own function
   if (written < 0) std::printf("fprintf error = %d\n", written);
 }
 
-Library Current(const Library& library) {
+template <class T>
+T Current(const T& value) {
   std::lock_guard lock(mutex);
-  return library;
+  return value;
 }
 
 // Keeps a newly opened library as the current one. Of two threads that opened it, the second closes
 // his and gets the other's.
-Library Keep(Library opened, Library& current) {
+Library Keep(Library library, Library& current) {
   std::lock_guard lock(mutex);
-  if (current == nullptr) current = opened;
+  if (current == nullptr) current = library;
   return current;
 }
 
+void ForgetSuffix() {
+  std::lock_guard lock(mutex);
+  opened.suffix.reset();
+}
+
 Library OpenConfigLibrary() {
-  if (Library library = Current(config_library)) return library;
+  if (Library library = Current(opened.config)) return library;
   void* handle = dlopen(kConfigLibrary, RTLD_LAZY);
-  if (handle != nullptr) return Keep(Library(handle, dlclose), config_library);
+  if (handle != nullptr) return Keep(Library(handle, dlclose), opened.config);
   PrintError("zelk_config_api error: dlopen failed! %s\n", dlerror());
   return nullptr;
 }
@@ -108,7 +121,8 @@ std::optional<std::string> ConfiguredSuffix() {
     symbols[i] = ConfigSymbol(library, "operator()", names[i]);
     if (symbols[i] == nullptr) return std::nullopt;
   }
-  std::lock_guard lock(config_mutex);
+  std::lock_guard config_lock(config_mutex);
+  if (std::optional<std::string> known = Current(opened.suffix)) return known;
   reinterpret_cast<void (*)()>(symbols[0])();
   const int count = *static_cast<const int*>(symbols[1]);
   const auto* records = static_cast<const ConfigRecord*>(symbols[2]);
@@ -122,6 +136,8 @@ std::optional<std::string> ConfiguredSuffix() {
     suffix.assign(record.text + mark_length,
                   strnlen(record.text, sizeof record.text) - mark_length);
   }
+  std::lock_guard lock(mutex);
+  if (library == opened.config) opened.suffix = suffix;  // not closed meanwhile
   return suffix;
 }
 
@@ -144,14 +160,15 @@ std::string RuntimeFileName() {
 }
 
 Library LoadZELKRuntimeSO() {
-  if (Library library = Current(runtime_library)) return library;
+  if (Library library = Current(opened.runtime)) return library;
   const std::string file = RuntimeFileName();
   if (file.empty()) {
     PrintError("zelk_runtime_api error: unexpexted zelk runtime library name %s\n", file.c_str());
     return nullptr;
   }
   void* handle = dlopen(file.c_str(), gb_fyb_dlopen_global ? RTLD_LAZY | RTLD_GLOBAL : RTLD_LAZY);
-  if (handle != nullptr) return Keep(Library(handle, dlclose), runtime_library);
+  if (handle != nullptr) return Keep(Library(handle, dlclose), opened.runtime);
+  ForgetSuffix();
   PrintError("zelk_runtime_api error: dlopen %s failed! %s\n", file.c_str(), dlerror());
   return nullptr;
 }
@@ -163,7 +180,7 @@ void* ResolveEntryPoint(EntryPoint entry_point) {
   void* address = nullptr;
   if (library != nullptr) address = dlsym(library.get(), kEntryPointNames[entry_point]);
   std::unique_lock lock(mutex);
-  if (library == runtime_library) {  // not closed meanwhile
+  if (library == opened.runtime) {  // not closed meanwhile
     entry_points[entry_point].store(address, std::memory_order_release);
   }
   // Until a runtime was found once, a host without one reads the loader's message alone. Asking for
@@ -184,11 +201,10 @@ using namespace brivon::zelk::runtime;
 bool ZELK_RUNTIME_APIExists() { return LoadZELKRuntimeSO() != nullptr; }
 
 void CloseZELKRuntimeSO() {
-  Library runtime, config;  // closed at the end, when the mutex is free again
+  Opened closed;  // at the end, when the mutex is free again
   std::lock_guard lock(mutex);
   for (auto& entry_point : entry_points) entry_point.store(nullptr, std::memory_order_relaxed);
-  runtime.swap(runtime_library);
-  config.swap(config_library);
+  std::swap(closed, opened);
   was_closed = true;
 }
 
@@ -208,6 +224,7 @@ int SetZELKConfigChip(const char* chip) {
   if (symbol == nullptr) return -1;
   if (chip != nullptr) {
     std::lock_guard lock(config_mutex);
+    ForgetSuffix();
     if (reinterpret_cast<int (*)(const char*)>(symbol)(chip) == 0) return 0;
   }
   PrintError("[%s] failed to setConfigChip(%s)\n", __func__, chip != nullptr ? chip : "(null)");

@@ -8,10 +8,12 @@
 #include <barrier>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "platform/device_config.h"
 #include "zelk/kernel_creation.h"
@@ -45,6 +47,9 @@ std::recursive_mutex loader;
 std::atomic<int> calls_of_loader = 0;
 std::multiset<void*> open_handles;
 
+// What the next runtime does while it is initialised.
+std::function<void()> initialise_runtime;
+
 }  // namespace
 
 // Stands before the C library's, so that the library under test meets devices of every kind.
@@ -61,6 +66,7 @@ extern "C" void* dlopen(const char* file, int mode) {
   if (auto found = replaced.find(name); found != replaced.end()) name = found->second;
   void* handle = real(name.c_str(), mode);
   if (handle != nullptr) open_handles.insert(handle);
+  if (name == kRuntime && initialise_runtime) std::exchange(initialise_runtime, nullptr)();
   return handle;
 }
 
@@ -186,6 +192,39 @@ TEST_F(RuntimeLoaderTest, TheConfigurationNamesTheRuntime) {
   EXPECT_THAT(opened, ElementsAre(Opened{kConfig, RTLD_LAZY}));
 }
 
+TEST_F(RuntimeLoaderTest, AFailedLoadDoesntSettleTheName) {
+  CloseZELKRuntimeSO();
+  zelk_platform::SetConfigRecords({{5, {}, "SW_LIB_VER_1"}});
+  replaced[kRuntime] = kAbsent;
+  EXPECT_FALSE(ZELK_RUNTIME_APIExists());
+  zelk_platform::SetConfigRecords({{5, {}, "SW_LIB_VER_2"}});
+  replaced.clear();
+  EXPECT_TRUE(ZELK_RUNTIME_APIExists());
+  EXPECT_EQ(opened.back().file, "libzelk_runtime_2.vlx.so");
+}
+
+// A runtime reads the configuration, too, and a thread that began to load before it was open may
+// get to its name only then.
+TEST_F(RuntimeLoaderTest, LoadsThatOverlapReadTheConfigurationOnce) {
+  zelk_platform::SetConfigRecords({{5, {}, "SW_LIB_VER_2"}});
+  for (const bool changes_chip : {false, true}) {
+    CloseZELKRuntimeSO();
+    opened.clear();
+    const int loads = zelk_platform::ConfigLoads();
+    initialise_runtime = [&] {
+      *static_cast<int*>(dlsym(RTLD_DEFAULT, "g_cfgNumData")) = 0;  // it has only begun
+      if (changes_chip) {
+        EXPECT_EQ(SetZELKConfigChip("chip"), 0);
+      }
+      EXPECT_EQ(AskForPlatforms(), 1);
+    };
+    EXPECT_EQ(AskForPlatforms(), 1);
+    EXPECT_EQ(zelk_platform::ConfigLoads() - loads, changes_chip ? 2 : 1);
+    const Opened runtime{"libzelk_runtime_2.vlx.so", RTLD_LAZY};
+    EXPECT_THAT(opened, ElementsAre(Opened{kConfig, RTLD_LAZY}, runtime, runtime));
+  }
+}
+
 TEST_F(RuntimeLoaderTest, ASetVersionNamesTheRuntimeOfTheNextLoad) {
   auto set_versions = [] {  // in a process of its own: there is no way back to no version
     const std::pair<int, const char*> versions[] = {{20, "libzelk_runtime_pub.vlx.so"},
@@ -291,8 +330,10 @@ TEST_F(RuntimeLoaderTest, ThreadsOpenTheRuntimeTogetherAndOnce) {
   for (int round = 0; round < 20; ++round) {
     CloseZELKRuntimeSO();
     opened.clear();
+    const int loads = zelk_platform::ConfigLoads();
     run([](int) { EXPECT_EQ(AskForPlatforms(), 1); });
     EXPECT_EQ(open_handles.size(), 2u);  // the configuration and the runtime
+    EXPECT_EQ(zelk_platform::ConfigLoads(), loads + 1);
   }
   // The tests keep the runtime in memory, so here even a call may meet the close.
   run([](int i) {
