@@ -183,6 +183,16 @@ TEST_P(EveryOperatorTest, SaysWhenATileLacksOperands) {
   }
 }
 
+TEST_P(EveryOperatorTest, NeedsNothingPlannedButItsMemory) {
+  const std::string planned = Launches(GetParam());
+  KeptLog log(4);
+  Host host;
+  host.Create(GetParam().info);
+  const std::string launches = host.Generate(GetParam().tile);
+  EXPECT_TRUE(launches == planned || launches == "refused") << launches;
+  EXPECT_EQ(log.Take() != "", launches == "refused");
+}
+
 TEST_P(EveryOperatorTest, TakesATileWhoseShapeLeavesALeadingOneOut) {
   Tile tile = GetParam().tile;
   for (std::vector<Operand>* operands : {&tile.inputs, &tile.outputs}) {

@@ -276,8 +276,10 @@ TEST(ReduceTest, BuildOptionsShowInTheLog) {
   host.Generate(tile);
   EXPECT_THAT(log.Take(), HasSubstr("[VLX NN] Reduce::kernel with same arg already exist\n"));
 
-  host.Generate(tile, host.Create(minimum.Describe()));
-  EXPECT_THAT(log.Take(), HasSubstr("uni_global_char_ptr_t -DDO_REQUANT -DSIGNED "
+  const uint32_t other = host.Create(minimum.Describe());
+  host.RequestInternalMemory({}, other);
+  host.Generate(tile, other);
+  EXPECT_THAT(log.Take(), HasSubstr("uni_fast_global_char_ptr_t -DDO_REQUANT -DSIGNED "
                                     "-DSRC_UNI_US_PTR_T=uni_fast_global_short_ptr_t"));
 }
 

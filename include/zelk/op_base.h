@@ -67,9 +67,10 @@ class ZelkOpBase : public ZelkOpAllocator {
   virtual std::vector<Shape_V2_0> GetOutputShapePreferPitch(const std::vector<Shape_V2_0>& shapes) {
     return shapes;
   }
-  // Takes the largest tile of every input. A host may ask again: the last call counts. REDUCE_ANY,
-  // REDUCE_MAX and REDUCE_MIN go by the tiles that GetOutputShapeOffset was asked about before, so
-  // ask it about the largest one, too.
+  // Takes the largest tile of every input. Without this call, tiles that need internal memory are
+  // refused. A host may ask again: the last call counts. REDUCE_ANY, REDUCE_MAX and REDUCE_MIN go
+  // by the tiles that GetOutputShapeOffset was asked about before, so ask it about the largest one,
+  // too.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, and to `events` those that tell when
   // all of it is done.

@@ -178,7 +178,7 @@ DetectionMemory DetectionPostprocess::MapMemory(const Tile& tile) const {
 
 bool DetectionPostprocess::Generate(const Tile& tile) {
   // The kernels are told how many boxes and detections there are, but nothing about the tile.
-  if (!HasWholeOperands(tile)) return false;
+  if (!HasWholeOperands(tile) || !IsReserved(handles_[kLocalMemoryPool])) return false;
   const WorkSize work = AllComputeUnits(tile.device());
   const size_t work_items = work.global[0];
   if (work_items == 0) return tile.Refuse("the device reports no work-group size");

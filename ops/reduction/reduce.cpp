@@ -188,7 +188,7 @@ class Reduce : public Operator {
   bool Generate(const Tile& tile) override {
     tile.log("", {"Reduce::GenKernels!"});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
-    if (!HasShortStrides(tile)) return false;
+    if (!HasShortStrides(tile) || !IsReserved(temporary_)) return false;
     const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
     const KernelExtents offset = InnermostFirst(input.src_offset);
