@@ -1,5 +1,7 @@
 // Enciphered kernel sources, as hosts pass them in: the marker "VLXENCRYPT", the payload's length
-// in four bytes, little-endian, and the payload, enciphered with AES-128 in ECB mode.
+// in four bytes, little-endian, and the payload, enciphered with AES-128 in ECB mode. That is four
+// bytes of any value, which get lost, the text, and NULs up to a multiple of 16 bytes; no other
+// padding.
 #pragma once
 
 // Whether the text starts with the marker.
