@@ -45,10 +45,6 @@ constexpr uint32_t kVersionKind = 5;
 // A shared library, closed by its last user: it may be in use while another thread closes it.
 using Library = std::shared_ptr<void>;
 
-// Guards what is opened and was_closed. The dynamic loader has a lock of its own and holds it while
-// a library initialises, which may call a forwarder: so the mutex is never held while the loader
-// runs.
-std::mutex mutex;
 struct Opened {
   Library runtime, config;
   // What the configuration puts into the runtime's file name, once it was read. Threads may load
@@ -56,18 +52,28 @@ struct Opened {
   // touched again unless a load fails or the chip changes.
   std::optional<std::string> suffix;
 };
-// Never destroyed: hosts release device objects while the process ends.
+
+// Never destroyed: hosts release device objects while the process ends, and Android ends it at once
+// when a destroyed mutex is locked.
+template <class T>
 union Kept {
-  Opened opened;
-  constexpr Kept() : opened() {}
+  T value;
+  constexpr Kept() : value() {}
   ~Kept() {}
 };
-constinit Kept kept;
-constexpr Opened& opened = kept.opened;
+constinit Kept<Opened> kept_opened;
+constinit Kept<std::mutex> kept_mutex, kept_config_mutex;
+
+// Guards what is opened and was_closed. The dynamic loader has a lock of its own and holds it while
+// a library initialises, which may call a forwarder: so the mutex is never held while the loader
+// runs.
+constexpr std::mutex& mutex = kept_mutex.value;
+constexpr Opened& opened = kept_opened.value;
 bool was_closed = false;
 
 std::atomic<int> runtime_version = 0;
-std::mutex config_mutex;  // serialises the configuration library's own functions
+// Serialises the configuration library's own functions.
+constexpr std::mutex& config_mutex = kept_config_mutex.value;
 
 [[gnu::format(printf, 1, 2)]] void PrintError(const char* format, ...) {
   va_list arguments;
