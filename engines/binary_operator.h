@@ -41,6 +41,13 @@ struct BinaryVariant {
   GeneratedKernel kernel;
   OutputBlocks blocks;
 };
+constexpr BinaryVariant Broadcasting(TensorDataType type, const char* name, const char* tag,
+                                     const OutputBlocks& blocks) {
+  return {type, true, {name, tag}, blocks};
+}
+constexpr BinaryVariant Plain(TensorDataType type, const char* name, const OutputBlocks& blocks) {
+  return {type, false, {.name = name, .only_in_l1 = true}, blocks};
+}
 
 struct BinaryTable {
   TypeSet input_types;

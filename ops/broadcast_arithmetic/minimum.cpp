@@ -6,24 +6,16 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr BinaryVariant kVariants[] = {
-    {TensorDataType::Int8,
-     true,
-     {"_kernel_nn_Min_int8_t_true_output_s0_b_bx___block_id_x_921c36", "nn_Min_int8_t_true"},
-     kExtremumBlocks},
-    {TensorDataType::Int8,
-     false,
-     {.name = "_kernel_nn_Min_int8_t_false_output_s0___outermost___block_id_x_921c36",
-      .only_in_l1 = true},
-     kExtremumRuns},
-    {TensorDataType::UInt8,
-     true,
-     {"_kernel_nn_Min_uint8_t_true_output_s0_b_bx___block_id_x_921c36", "nn_Min_uint8_t_true"},
-     kExtremumBlocks},
-    {TensorDataType::UInt8,
-     false,
-     {.name = "_kernel_nn_Min_uint8_t_false_output_s0___outermost___block_id_x_921c36",
-      .only_in_l1 = true},
-     kExtremumRuns},
+    Broadcasting(TensorDataType::Int8,
+                 "_kernel_nn_Min_int8_t_true_output_s0_b_bx___block_id_x_921c36",
+                 "nn_Min_int8_t_true", kExtremumBlocks),
+    Plain(TensorDataType::Int8,
+          "_kernel_nn_Min_int8_t_false_output_s0___outermost___block_id_x_921c36", kExtremumRuns),
+    Broadcasting(TensorDataType::UInt8,
+                 "_kernel_nn_Min_uint8_t_true_output_s0_b_bx___block_id_x_921c36",
+                 "nn_Min_uint8_t_true", kExtremumBlocks),
+    Plain(TensorDataType::UInt8,
+          "_kernel_nn_Min_uint8_t_false_output_s0___outermost___block_id_x_921c36", kExtremumRuns),
 };
 
 constexpr BinaryTable kTable = Checked({

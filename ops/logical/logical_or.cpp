@@ -6,15 +6,11 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr BinaryVariant kVariants[] = {
-    {TensorDataType::Bool,
-     true,
-     {"_nn_LogicalOr_true_kernel_output_s0_b_bx___block_id_x_085f40", "nn_LogicalOr_true"},
-     kLogicalBlocks},
-    {TensorDataType::Bool,
-     false,
-     {.name = "_nn_LogicalOr_false_kernel_output_s0___outermost___block_id_x_085f40",
-      .only_in_l1 = true},
-     kLogicalRuns},
+    Broadcasting(TensorDataType::Bool,
+                 "_nn_LogicalOr_true_kernel_output_s0_b_bx___block_id_x_085f40",
+                 "nn_LogicalOr_true", kLogicalBlocks),
+    Plain(TensorDataType::Bool,
+          "_nn_LogicalOr_false_kernel_output_s0___outermost___block_id_x_085f40", kLogicalRuns),
 };
 
 constexpr BinaryTable kTable = LogicalTable(kVariants);
