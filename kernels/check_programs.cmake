@@ -1,4 +1,4 @@
-# Stops on a file of ZELK_KERNEL_DIR that can't be the device program whose name it bears: the build
+# Stops on a file of KERNEL_DIR that can't be the device program whose name it bears: the build
 # would embed a stand-in for it, or a program that ends the host's process.
 cmake_policy(VERSION 3.25)
 
@@ -8,7 +8,10 @@ foreach(program IN LISTS programs)
   set("kind_of_${CMAKE_MATCH_2}" "${CMAKE_MATCH_3}")
 endforeach()
 
-file(GLOB files "${ZELK_KERNEL_DIR}/*.bin")
+file(GLOB files "${KERNEL_DIR}/*.bin")
+if(NOT files)
+  message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${KERNEL_DIR}")
+endif()
 foreach(file IN LISTS files)
   cmake_path(GET file STEM LAST_ONLY name)
   set(kind "${kind_of_${name}}")
@@ -25,6 +28,15 @@ foreach(file IN LISTS files)
   elseif(kind STREQUAL "executable")
     if(NOT start MATCHES "^7f454c460101....................0200f300")
       message(FATAL_ERROR "A device program isn't a 32-bit executable for RISC-V: ${file}")
+    endif()
+    file(SIZE "${file}" size)
+    file(READ "${file}" sections OFFSET 32 LIMIT 18 HEX)  # where their headers begin, ..., and how many there are
+    set(needed_size 52)
+    if(sections MATCHES "^(..)(..)(..)(..)........................(..)(..)$")
+      math(EXPR needed_size "0x${CMAKE_MATCH_4}${CMAKE_MATCH_3}${CMAKE_MATCH_2}${CMAKE_MATCH_1} + 40 * 0x${CMAKE_MATCH_6}${CMAKE_MATCH_5}")
+    endif()
+    if(size LESS needed_size)
+      message(FATAL_ERROR "A device program is cut off: ${file}")
     endif()
   else()
     message(FATAL_ERROR "No device program has the name of ${file}")
