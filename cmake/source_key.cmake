@@ -11,6 +11,7 @@ block()
   file(CONFIGURE OUTPUT "${PROJECT_BINARY_DIR}/generated/source_key.h" CONTENT [[
 #pragma once
 #include <array>
+#cmakedefine ZELK_SOURCE_KEY
 inline constexpr std::array<unsigned char, @size@> zelk_source_key = {@bytes@};
 ]] @ONLY)
 endblock()

@@ -57,10 +57,16 @@ class LaunchLog {
   void Error(const std::string& words, Meanings meanings) const {
     ZELK_LOG(ERROR) << FillForHost(words, meanings);
   }
-  // Answers false, unless it ends the process.
-  bool Refuse(const Refusal& refusal, Meanings meanings, int status) const {
+  // Answers false, unless it ends the process: then a line before tells who it was, since not all
+  // operators' own words do.
+  bool Refuse(const std::string& what, const Refusal& refusal, Meanings meanings,
+              int status) const {
     const std::string text = FillForHost(refusal.text, meanings);
-    if (refusal.consequence == Refusal::kEndsProcess) ZELK_LOG(FATAL) << text << status;
+    if (refusal.consequence == Refusal::kEndsProcess) {
+      ZELK_LOG(ERROR) << operator_name_ << "::GenKernels: the device refuses " << what << " of "
+                      << std::string_view(launch_.program) << ", err: " << status;
+      ZELK_LOG(FATAL) << text << status;
+    }
     ZELK_LOG(ERROR) << text << status;
     return false;
   }
@@ -122,7 +128,8 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
                                       {"<outcome>", status == CL_SUCCESS ? "success" : "fail"}});
     }
     if (status == CL_SUCCESS) continue;
-    return log.Refuse(RefusalOf(argument, *launch.words),
+    return log.Refuse(TextOf("argument ", i, " (", argument, ")"),
+                      RefusalOf(argument, *launch.words),
                       {{"<argument>", argument.name()},
                        {"<group>", argument.group()},
                        {"<index>", std::to_string(i)}},
@@ -187,7 +194,8 @@ bool Launch(const KernelLaunch& launch, const LaunchTarget& target, KernelCache&
   const bool ends_process = own.consequence == Refusal::kEndsProcess;
   const Refusal& refusal =
       ends_process && status == kLaunchWithoutEvent ? kUsualWords.refused_launch : own;
-  return log.Refuse(refusal, {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
+  return log.Refuse(TextOf("the launch \"", launch.name, "\""), refusal,
+                    {{"<kernel>", kernel.is_empty() ? "empty" : launch.kernel}}, status);
 }
 
 }  // namespace brivon::zelk::ops

@@ -5,6 +5,7 @@
 // Nothing after the macro is evaluated while the severity is off. FATAL ends the process.
 #pragma once
 
+#include <cstdio>
 #include <locale>
 #include <ostream>
 #include <sstream>
@@ -25,6 +26,14 @@ std::string TextOf(const Pieces&... pieces) {
   text.imbue(std::locale::classic());
   (text << ... << pieces);
   return text.str();
+}
+
+// A line on standard output, for hosts that look there. It goes past std::cout, whose format is the
+// host's, and which a host may have made unsafe for several threads.
+template <class... Pieces>
+void PrintLine(const Pieces&... pieces) {
+  std::puts(TextOf(pieces...).c_str());
+  std::fflush(stdout);
 }
 
 // Accepts every character and keeps none.

@@ -1,7 +1,6 @@
 #include "runtime/buffer_copy.h"
 
-#include <iostream>
-
+#include "framework/log.h"
 #include "runtime/wait_list.h"
 
 namespace brivon::zelk::ops {
@@ -15,7 +14,7 @@ int32_t AddCopyBufferVLX(const cl::BatchVLX& batch, const MemoryObject& src,
       batch(), src.global_mem, dst.global_mem, 0, 0, size, wait_list.count, wait_list.events,
       event != nullptr ? &copied : nullptr, name.empty() ? nullptr : name.c_str());
   if (status != CL_SUCCESS) {
-    std::cout << "Util::AddCopyBufferVLX: addCopyBufferVLX fail " << status << std::endl;
+    PrintLine("Util::AddCopyBufferVLX: addCopyBufferVLX fail ", status);
   } else if (event != nullptr) {
     *event = copied;
   }

@@ -1,26 +1,21 @@
 #include "zelk/enciphered_source.h"
 
-#include <mbedtls/aes.h>
-
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
-#include <iostream>
 
+#include "framework/log.h"
 #include "source_key.h"
+#ifdef ZELK_SOURCE_KEY
+#include <mbedtls/aes.h>
+#endif
+
+using brivon::zelk::ops::PrintLine;
 
 namespace {
 
 constexpr char kMarker[] = "VLXENCRYPT";
 constexpr size_t kMarkerLength = sizeof kMarker - 1;
-constexpr size_t kHeaderLength = kMarkerLength + 4;
-constexpr uint32_t kBlockLength = 16;
-constexpr size_t kOverwrittenLength = 4;  // what enciphering put before the text
-
-[[maybe_unused]] uint32_t PayloadLength(const unsigned char* source) {
-  const unsigned char* bytes = source + kMarkerLength;
-  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24;
-}
 
 }  // namespace
 
@@ -32,36 +27,50 @@ bool IsEncryptKernel(const char* source) {
   return std::strncmp(source, kMarker, kMarkerLength) == 0;
 }
 
-unsigned char* DecryptKernel(const unsigned char* source) {
-  if constexpr (zelk_source_key.empty()) {
-    std::cout << "Error: DecryptKernel: the library was built without a key!" << std::endl;
-    return nullptr;
-  } else {
-    const uint32_t length = PayloadLength(source);
-    if (length % kBlockLength != 0) {
-      std::cout << "Error: DecryptKernel: payload_len=" << length << " is not multiple of "
-                << kBlockLength << std::endl;
-      return nullptr;
-    }
-    auto* text = static_cast<unsigned char*>(std::malloc(size_t{length} + 1));
-    if (text == nullptr) {
-      std::cout << "Error: DecryptKernel: kernelSource malloc fail!" << std::endl;
-      return nullptr;
-    }
-    std::memcpy(text, source + kHeaderLength, length);
-    text[length] = '\0';
+#ifdef ZELK_SOURCE_KEY
+namespace {
 
-    // Expanded once: the first expansion of a process also fills tables that all threads share.
-    static mbedtls_aes_context key;
-    [[maybe_unused]] static const int expanded = [] {
-      mbedtls_aes_init(&key);
-      return mbedtls_aes_setkey_dec(&key, zelk_source_key.data(), 128);
-    }();
-    for (size_t block = 0; block < length; block += kBlockLength) {
-      mbedtls_aes_crypt_ecb(&key, MBEDTLS_AES_DECRYPT, text + block, text + block);
-    }
+constexpr size_t kHeaderLength = kMarkerLength + 4;
+constexpr uint32_t kBlockLength = 16;
+constexpr size_t kOverwrittenLength = 4;  // what enciphering put before the text
 
-    if (length > 0) std::memset(text, '\n', kOverwrittenLength);
-    return text;
-  }
+uint32_t PayloadLength(const unsigned char* source) {
+  const unsigned char* bytes = source + kMarkerLength;
+  return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | uint32_t{bytes[3]} << 24;
 }
+
+}  // namespace
+
+unsigned char* DecryptKernel(const unsigned char* source) {
+  const uint32_t length = PayloadLength(source);
+  if (length % kBlockLength != 0) {
+    PrintLine("Error: DecryptKernel: payload_len=", length, " is not multiple of ", kBlockLength);
+    return nullptr;
+  }
+  auto* text = static_cast<unsigned char*>(std::malloc(size_t{length} + 1));
+  if (text == nullptr) {
+    PrintLine("Error: DecryptKernel: kernelSource malloc fail!");
+    return nullptr;
+  }
+  std::memcpy(text, source + kHeaderLength, length);
+  text[length] = '\0';
+
+  // Expanded once: the first expansion of a process also fills tables that all threads share.
+  static mbedtls_aes_context key;
+  [[maybe_unused]] static const int expanded = [] {
+    mbedtls_aes_init(&key);
+    return mbedtls_aes_setkey_dec(&key, zelk_source_key.data(), 128);
+  }();
+  for (size_t block = 0; block < length; block += kBlockLength) {
+    mbedtls_aes_crypt_ecb(&key, MBEDTLS_AES_DECRYPT, text + block, text + block);
+  }
+
+  if (length > 0) std::memset(text, '\n', kOverwrittenLength);
+  return text;
+}
+#else
+unsigned char* DecryptKernel(const unsigned char*) {
+  PrintLine("Error: DecryptKernel: the library was built without a key!");
+  return nullptr;
+}
+#endif

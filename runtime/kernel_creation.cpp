@@ -2,12 +2,14 @@
 // everything here calls the forwarders directly, on variables that hold a sound value beforehand.
 #include "zelk/kernel_creation.h"
 
+#include <dlfcn.h>
+
 #include <cstdlib>
 #include <cstring>
-#include <iostream>
 #include <memory>
 #include <utility>
 
+#include "framework/log.h"
 #include "zelk/enciphered_source.h"
 
 namespace brivon::zelk::ops {
@@ -20,12 +22,21 @@ std::string KernelOption() {
 const std::string kernel_option = KernelOption();
 
 [[noreturn]] void Abort(const char* failure, cl_int status) {
-  std::cout << failure << status << std::endl;
+  PrintLine(failure, status);
   std::abort();
 }
 
+// Says which program it was that is about to end the process, and what the runtime had against it.
+void ReportProgram(const char* binary, unsigned int size, const std::string& kernel,
+                   cl_int reason) {
+  Dl_info array = {};
+  const bool has_name = dladdr(binary, &array) != 0 && array.dli_saddr == binary;
+  ZELK_LOG(ERROR) << "The device refuses " << (has_name ? array.dli_sname : "a program") << " of "
+                  << size << " bytes with kernel " << kernel << ", err: " << reason;
+}
+
 cl::Kernel Fail(const char* failure, cl_int status) {
-  std::cout << failure << status << std::endl;
+  PrintLine(failure, status);
   return cl::Kernel();
 }
 
@@ -40,9 +51,8 @@ void PrintBuildLog(const cl::Program& program, const cl::Device& device, const s
   std::string log(size, '\0');
   clGetProgramBuildInfoJSTD_SYS(program(), device(), CL_PROGRAM_BUILD_LOG, size, log.data(),
                                 nullptr);
-  std::cout << "CreateKernel: Build OpenCL program completed, kernel:" << name
-            << ", cl_flags:" << options << "\n==== BUILD LOG START ====\n"
-            << log.c_str() << "\n==== BUILD LOG END ====\n";
+  PrintLine("CreateKernel: Build OpenCL program completed, kernel:", name, ", cl_flags:", options,
+            "\n==== BUILD LOG START ====\n", log.c_str(), "\n==== BUILD LOG END ====");
 }
 
 // A null text, or one that can't be deciphered, is refused as the runtime refuses a null text.
@@ -65,12 +75,12 @@ cl::Program CreateProgram(const cl::Context& context,
       context(), static_cast<cl_uint>(texts.size()), texts.data(), lengths.data(), &status));
 }
 
-// A refused program is null: its build fails and tells.
+// A refused program is null: its build fails, too, but only the first status tells why.
 cl::Program CreateProgram(const cl::Context& context, const cl::Device& device, const char* binary,
-                          size_t size) {
+                          size_t size, cl_int* status) {
   const auto* bytes = reinterpret_cast<const unsigned char*>(binary);
   return cl::Program(
-      clCreateProgramWithBinaryJSTD_SYS(context(), 1, &device(), &size, &bytes, nullptr, nullptr));
+      clCreateProgramWithBinaryJSTD_SYS(context(), 1, &device(), &size, &bytes, nullptr, status));
 }
 
 }  // namespace
@@ -78,17 +88,24 @@ cl::Program CreateProgram(const cl::Context& context, const cl::Device& device, 
 cl::Kernel CreateKernelWithCLBinary(const cl::Context& context, const cl::Device& device,
                                     const char* binary, unsigned int size,
                                     const std::string& name) {
-  const cl::Program program = CreateProgram(context, device, binary, size);
+  cl_int created = CL_SUCCESS;
+  const cl::Program program = CreateProgram(context, device, binary, size, &created);
   cl_int status = Build(program, device, nullptr);
-  if (status != CL_SUCCESS) Abort("CreateKernelWithCLBinary: Build program fail ", status);
+  if (status != CL_SUCCESS) {
+    ReportProgram(binary, size, name, created != CL_SUCCESS ? created : status);
+    Abort("CreateKernelWithCLBinary: Build program fail ", status);
+  }
   cl::Kernel kernel(clCreateKernelJSTD_SYS(program(), name.c_str(), &status));
-  if (status != CL_SUCCESS) Abort("CreateKernelWithCLBinary: Create kernel fail ", status);
+  if (status != CL_SUCCESS) {
+    ReportProgram(binary, size, name, status);
+    Abort("CreateKernelWithCLBinary: Create kernel fail ", status);
+  }
   return kernel;
 }
 
 bool ProgramHoldsKernel(const cl::Context& context, const cl::Device& device, const char* binary,
                         unsigned int size, const std::string& name) {
-  const cl::Program program = CreateProgram(context, device, binary, size);
+  const cl::Program program = CreateProgram(context, device, binary, size, nullptr);
   if (Build(program, device, nullptr) != CL_SUCCESS) return false;
   return cl::Kernel(clCreateKernelJSTD_SYS(program(), name.c_str(), nullptr))() != nullptr;
 }
@@ -98,7 +115,10 @@ cl::Kernel CreateKernelWithBinary(const cl::Context& context, const cl::Device& 
   cl_int status = CL_SUCCESS;
   cl::Kernel kernel(ciCreateKernelWithBinaryVLXJEXT_SYS(context(), device(), name.c_str(), binary,
                                                         size, &status));
-  if (status != CL_SUCCESS) Abort("CreateKernel: Create kernel fail ", status);
+  if (status != CL_SUCCESS) {
+    ReportProgram(binary, size, name, status);
+    Abort("CreateKernel: Create kernel fail ", status);
+  }
   return kernel;
 }
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <iostream>
 #include <utility>
 
+#include "framework/log.h"
 #include "runtime/wait_list.h"
 
 namespace brivon::zelk::ops {
@@ -43,7 +43,7 @@ struct Dimension {
 
 template <class... Text>
 [[noreturn]] void Abort(const Text&... text) {
-  (std::cout << ... << text) << std::endl;
+  PrintLine(text...);
   std::abort();
 }
 
@@ -143,8 +143,12 @@ void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObjec
   const cl_int status = clBatchCopyBufferAdvanceVLXJEXT_SYS(
       batch(), kRectCopyCommand, &copy, wait_list.count, wait_list.events, &copied,
       name.empty() ? nullptr : name.c_str());
-  if (status != CL_SUCCESS) Abort("CopyRectVLX fail ", status);
-  if (copied == nullptr) std::cout << "CopyRectVLX fail: nothing was appended" << std::endl;
+  if (status != CL_SUCCESS) {
+    ZELK_LOG(ERROR) << "The device refuses the copy \"" << name << "\" of " << copyShape.DebugStr()
+                    << " from " << srcPitch.DebugStr() << " to " << dstPitch.DebugStr();
+    Abort("CopyRectVLX fail ", status);
+  }
+  if (copied == nullptr) PrintLine("CopyRectVLX fail: nothing was appended");
   event = copied;
 }
 

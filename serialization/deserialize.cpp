@@ -1,4 +1,3 @@
-#include <iostream>
 #include <utility>
 
 #include "framework/log.h"
@@ -16,8 +15,8 @@ struct PartCheck {
   bool operator()(const char* path, const void* part) const {
     if (part) [[likely]]
       return true;
-    std::cout << "ERROR: ZELKOpSerializer::" << function << ": pointer to " << path
-              << " is nullptr. Return object from default constructor." << std::endl;
+    PrintLine("ERROR: ZELKOpSerializer::", function, ": pointer to ", path,
+              " is nullptr. Return object from default constructor.");
     return false;
   }
 };

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <iostream>
 #include <memory>
 
 #include "platform/device_runtime.h"
@@ -60,9 +61,10 @@ TEST_F(RuntimeKernelCreationTest, DeviceProgramsGiveTheirKernelsOrEndTheProcess)
     create(size, name);
   };
   EXPECT_DEATH(dying(from_header, 608, "empty"),
+               "The device refuses empty_test_bin of 608 bytes with kernel empty, err: -42\n"
                "CreateKernelWithCLBinary: Build program fail -44\n");
   EXPECT_DEATH(dying(from_header, 612, "full"),
-               "CreateKernelWithCLBinary: Create kernel fail -46\n");
+               "with kernel full, err: -46\nCreateKernelWithCLBinary: Create kernel fail -46\n");
   EXPECT_DEATH(dying(from_executable, 40, "kernel_entry"),
                "CreateKernel: Create kernel fail -42\n");
 }
@@ -95,7 +97,9 @@ TEST_F(RuntimeKernelCreationTest, SourcesAreDecipheredAndBuiltTogether) {
 }
 
 TEST_F(RuntimeKernelCreationTest, SourcesThatGiveNoKernelAreReported) {
+  std::cout << std::hex;  // the host's own business
   EXPECT_EQ(Output({}, "k"), "CreateKernel: Create program fail -30\n");
+  std::cout << std::dec;
   EXPECT_EQ(Output({nullptr}, "k"), "CreateKernel: Create program fail -30\n");
 
   const char* option = std::getenv("VLXNN_ZELK_KERNEL_OPTION");

@@ -1,5 +1,4 @@
 // Takes from each row of the data the elements that the same row of the indices names.
-#include <iostream>
 #include <optional>
 #include <string>
 
@@ -31,10 +30,9 @@ bool GathersAlongRows(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   const auto rank = static_cast<int32_t>(info.inputs[0].shape.dims.size());
   if (*axis >= rank || *axis < -rank) {
     if (check.is_asked) {  // printed for hosts, not logged
-      std::cout << "axis = " << *axis << std::endl;
-      std::cout << "input_rank = " << rank << std::endl;
-      std::cout << "(axis >= input_rank) = " << (*axis >= rank) << std::endl;
-      std::cout << "(axis > -input_rank) = " << (*axis > -rank) << std::endl;
+      PrintLine("axis = ", *axis, "\ninput_rank = ", rank,
+                "\n(axis >= input_rank) = ", *axis >= rank,
+                "\n(axis > -input_rank) = ", *axis > -rank);
     }
     return check.RefuseQuietly("Axis should be smaller than input rank");
   }
