@@ -61,9 +61,8 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
     offsets.insert(offsets.begin(), shape.size() - offsets.size(), 0);
   }
   if (pitch.size() < offsets.size()) pitch.insert(pitch.begin(), offsets.size() - pitch.size(), 1);
-  size_t rank = shape.size();
-  while (rank > largest_rank && shape[shape.size() - rank] == 1) --rank;
-  KeepInnermost(shape, rank);
+  DropAddedOnes(shape, largest_rank);
+  const size_t rank = shape.size();
   // What lies before the tile along an outer dimension does so along the next, too.
   while (offsets.size() > std::max<size_t>(rank, 1)) {
     offsets[1] += offsets[0] * pitch[pitch.size() - (offsets.size() - 1)];
@@ -102,6 +101,20 @@ std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpIn
   complete(completed.inputs, info.inputs);
   complete(completed.outputs, info.outputs);
   return completed;
+}
+
+ShapeOffset CompleteTile(ShapeOffset tile, size_t rank) {
+  std::vector<uint32_t>&shape = tile.first.dims, &offsets = tile.second.offsets;
+  DropAddedOnes(shape, rank);
+  if (offsets.size() > shape.size()) KeepInnermost(offsets, shape.size());
+  offsets.insert(offsets.begin(), shape.size() - offsets.size(), 0);
+  return tile;
+}
+
+void DropAddedOnes(std::vector<uint32_t>& shape, size_t rank) {
+  size_t kept = shape.size();
+  while (kept > rank && shape[shape.size() - kept] == 1) --kept;
+  KeepInnermost(shape, kept);
 }
 
 }  // namespace brivon::zelk::ops

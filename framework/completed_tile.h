@@ -2,7 +2,10 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <limits>
 #include <optional>
+#include <vector>
 
 #include "zelk/records.h"
 
@@ -18,5 +21,10 @@ namespace brivon::zelk::ops {
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
                                          size_t known_inputs, size_t known_rank,
                                          bool may_be_dynamic);
+
+// The same for a tile that a host asks about while it plans: it gets an offset for each dimension.
+// Hosts may add outer dimensions of 1 to those of a tensor: they go.
+ShapeOffset CompleteTile(ShapeOffset tile, size_t rank = std::numeric_limits<size_t>::max());
+void DropAddedOnes(std::vector<uint32_t>& shape, size_t rank);
 
 }  // namespace brivon::zelk::ops

@@ -2,15 +2,23 @@
 
 #include <algorithm>
 
+#include "framework/completed_tile.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
 #include "framework/tile_position.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
 
+bool IsWhole(Shape_V2_0 tile, const Shape_V2_0& tensor) {
+  DropAddedOnes(tile.dims, tensor.dims.size());
+  return tile.dims == tensor.dims;
+}
+
 // The tiles of one side of an operator, told from those the host chose for the other side: whole
-// tensors when the host's tiles are whole, otherwise the host's first tile for each.
+// tensors when the host's tiles are whole, otherwise the host's first tile for each. A host that
+// adds outer dimensions of 1 gets them, too.
 std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
                                      const std::vector<Tensor_V2_0>& given_tensors,
                                      const std::vector<Tensor_V2_0>& other_tensors,
@@ -21,14 +29,18 @@ std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
   bool whole = given.size() <= given_tensors.size();
   for (size_t i = 0; whole && i < given.size(); ++i) {
     // Also by what stands in for open sizes.
-    const std::vector<uint32_t>& dims = given[i].first.dims;
-    whole = dims == given_tensors[i].shape.dims || dims == shape_of(given_tensors[i]).dims;
+    const Shape_V2_0& shape = given[i].first;
+    whole = IsWhole(shape, given_tensors[i].shape) || IsWhole(shape, shape_of(given_tensors[i]));
   }
   if (!whole) return std::vector<ShapeOffset>(other_tensors.size(), given.front());
+  const size_t given_rank = given.empty() ? 0 : given[0].first.dims.size();
+  const bool adds_ones = !given.empty() && given_rank > shape_of(given_tensors[0]).dims.size();
   std::vector<ShapeOffset> result;
   for (const Tensor_V2_0& tensor : other_tensors) {
-    const Shape_V2_0& shape = shape_of(tensor);
-    result.push_back({shape, {{std::vector<uint32_t>(shape.dims.size())}}});
+    std::vector<uint32_t> dims = shape_of(tensor).dims;
+    const size_t rank = adds_ones ? std::max(dims.size(), given_rank) : dims.size();
+    dims.insert(dims.begin(), rank - dims.size(), 1);
+    result.push_back({{{dims}}, {{std::vector<uint32_t>(rank)}}});
   }
   return result;
 }
@@ -50,8 +62,9 @@ ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
   tile.second.offsets.assign(input.dims.size(), 0);
   for (size_t back = 1; back <= input.dims.size(); ++back) {
     const size_t d = input.dims.size() - back;
-    if (input.dims[d] == 1 || back > shape.dims.size() || back > offset.offsets.size()) continue;
+    if (input.dims[d] == 1 || back > shape.dims.size()) continue;
     tile.first.dims[d] = shape.dims[shape.dims.size() - back];
+    if (back > offset.offsets.size()) continue;  // left out, so 0
     tile.second.offsets[d] = offset.offsets[offset.offsets.size() - back];
   }
   return tile;
@@ -121,15 +134,7 @@ MemoryObject ZelkOpBase::GetMemoryObject(const TileTensorInfo_V2_0& operand,
                                          unsigned long element_size) const {
   HostMemoryInterface* memory = MemoryInterface();
   if (memory == nullptr) return {};
-  const std::vector<uint32_t>& offsets = operand.offset.offsets;
-  const std::vector<uint32_t>& pitch = operand.pitch.dims;
-  uint64_t byte_offset = 0;  // wraps, since positions may be negative
-  for (size_t i = 0; i < offsets.size(); ++i) {
-    uint64_t stride = element_size;
-    for (size_t j = i + 1; j < pitch.size(); ++j) stride *= static_cast<int32_t>(pitch[j]);
-    byte_offset += static_cast<int32_t>(offsets[i]) * stride;
-  }
-  return memory->MapMemoryObject(operand.memhdl, byte_offset);
+  return memory->MapMemoryObject(operand.memhdl, StorageOffset(operand) * element_size);
 }
 
 uint64_t ZelkOpBase::RequestMemory(int size, MemoryType type, MemoryMode mode, bool use_layer_range,

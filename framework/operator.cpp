@@ -6,6 +6,7 @@
 
 #include "framework/completed_tile.h"
 #include "framework/description.h"
+#include "framework/record_extents.h"
 #include "framework/tile_position.h"
 
 namespace brivon::zelk::ops {
@@ -99,7 +100,12 @@ std::vector<Shape_V2_0> Operator::GetOutputShapePreferPitch(const std::vector<Sh
 bool Operator::RequestInternalMemory(std::vector<Shape_V2_0>& shapes) {
   if (!Enter("RequestInternalMemory")) return false;
   for (const Shape_V2_0& shape : shapes) log("    ", {{"<Input Shape> ", shape}});
-  return ReserveMemory(shapes);
+  std::vector<Shape_V2_0> inputs = shapes;
+  for (size_t i = 0; i < std::min(inputs.size(), op_info.inputs.size()); ++i) {
+    const Tensor_V2_0& input = op_info.inputs[i];
+    DropAddedOnes(inputs[i].dims, may_be_dynamic ? RankOf(input) : input.shape.dims.size());
+  }
+  return ReserveMemory(inputs);
 }
 
 bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,

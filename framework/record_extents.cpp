@@ -9,8 +9,8 @@ namespace {
 RecordExtents Innermost(const std::vector<uint32_t>& values, uint32_t filler) {
   RecordExtents result;
   result.fill(filler);
-  const size_t count = std::min(values.size(), result.size());
-  std::copy_n(values.begin(), count, result.end() - static_cast<std::ptrdiff_t>(count));
+  const auto count = static_cast<std::ptrdiff_t>(std::min(values.size(), result.size()));
+  std::copy(values.end() - count, values.end(), result.end() - count);
   return result;
 }
 

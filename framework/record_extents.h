@@ -18,7 +18,7 @@ std::optional<uint32_t> BoundedElementCount(std::span<const uint32_t> extents);
 // The part of a dimension that a tile takes. One that is dynamic stays so.
 uint32_t AtMost(int32_t largest, uint32_t dimension);
 
-// Four entries, whatever the rank. Missing outer ones are 1, those of an offset 0.
+// The innermost four entries, whatever the rank. Missing outer ones are 1, those of an offset 0.
 using RecordExtents = std::array<uint32_t, 4>;
 RecordExtents FourEntries(const Shape_V2_0& shape);
 RecordExtents FourEntries(const Offset_V2_0& offset);

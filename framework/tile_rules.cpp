@@ -11,6 +11,12 @@
 namespace brivon::zelk::ops {
 namespace {
 
+// Without the constants that the operator added, whose shape nobody reads.
+std::span<const TileTensorInfo_V2_0> DescribedInputs(const Tile& tile) {
+  const std::vector<TileTensorInfo_V2_0>& inputs = tile.job.inputs;
+  return {inputs.data(), std::min(inputs.size(), tile.op.GetOpInfo().inputs.size())};
+}
+
 bool FitsFourDimensions(const Tile& tile, size_t rank) {
   return rank <= 4 || tile.Refuse("no kernel computes a tile of ", rank, " dimensions");
 }
@@ -80,7 +86,8 @@ bool FitsFourDimensions(const Tile& tile) {
   const auto fits = [&](const TileTensorInfo_V2_0& operand) {
     return FitsFourDimensions(tile, operand.shape.dims.size());
   };
-  return std::all_of(tile.job.inputs.begin(), tile.job.inputs.end(), fits) &&
+  const std::span inputs = DescribedInputs(tile);
+  return std::all_of(inputs.begin(), inputs.end(), fits) &&
          std::all_of(tile.job.outputs.begin(), tile.job.outputs.end(), fits);
 }
 
@@ -93,8 +100,8 @@ bool MergedTileFillsOutput(const Tile& tile, const MergedTile& merged) {
 
 bool InputsFillOutput(const Tile& tile, bool broadcasts) {
   if (!FitsFourDimensions(tile)) return false;
-  const std::vector<Tensor_V2_0>& tensors = tile.op.GetOpInfo().inputs;  // the constants follow
-  const std::span inputs(tile.job.inputs.data(), std::min(tile.job.inputs.size(), tensors.size()));
+  const std::vector<Tensor_V2_0>& tensors = tile.op.GetOpInfo().inputs;
+  const std::span inputs = DescribedInputs(tile);
   for (size_t i = 0; i < inputs.size(); ++i) {
     const bool fits = broadcasts ? ReachesAll(inputs[i], tensors[i], inputs, tile.job.outputs[0]) ||
                                        RefuseSize(tile, inputs[i])

@@ -19,6 +19,17 @@ bool HasDenseRows(const TileTensorInfo_V2_0& operand) {
   return shape.empty() || IsDense(shape.first(shape.size() - 1), operand.pitch.dims);
 }
 
+uint64_t StorageOffset(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>&offsets = operand.offset.offsets, &pitch = operand.pitch.dims;
+  uint64_t start = 0;
+  for (size_t i = 0; i < offsets.size(); ++i) {
+    uint64_t stride = 1;
+    for (size_t j = i + 1; j < pitch.size(); ++j) stride *= static_cast<int32_t>(pitch[j]);
+    start += static_cast<int32_t>(offsets[i]) * stride;
+  }
+  return start;
+}
+
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand) {
   const std::vector<uint32_t>&shape = operand.shape.dims, &offsets = operand.offset.offsets;
   uint32_t index = 0, stride = 1;

@@ -16,6 +16,8 @@ inline bool IsDense(const TileTensorInfo_V2_0& operand) {
 }
 // Whether its rows do: then the innermost pitch is the distance between any two neighbours.
 bool HasDenseRows(const TileTensorInfo_V2_0& operand);
+// How many elements lie before the operand in its storage. Wraps, since positions may be negative.
+uint64_t StorageOffset(const TileTensorInfo_V2_0& operand);
 // The row-major index of an operand's offset, counted in the tile's own shape.
 uint32_t LinearOffset(const TileTensorInfo_V2_0& operand);
 

@@ -154,7 +154,10 @@ TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
         continue;
       }
       EXPECT_EQ(trial.outcome, kAsExpected) << entry_point << " " << after << ": " << trial.output;
-      EXPECT_NE(trial.output, "") << entry_point << " " << after << " is refused in silence";
+      // An ERROR line says who it was, unless the last word of the process does.
+      const bool has_name = trial.output.find("ERROR: ") != std::string::npos ||
+                            trial.output.find("FATAL: [VLX NN] ") != std::string::npos;
+      EXPECT_TRUE(has_name) << entry_point << " " << after << ": " << trial.output;
     }
     EXPECT_LE(ignored, is_argument ? GetParam().optional_arguments : 0) << entry_point;
   };
@@ -203,6 +206,60 @@ TEST_P(EveryOperatorTest, TakesATileWhoseShapeLeavesALeadingOneOut) {
     }
   }
   EXPECT_EQ(Launches(GetParam(), tile), Launches(GetParam()));
+}
+
+// Some hosts keep every tile in four dimensions, and some leave out that one begins at the start.
+TEST_P(EveryOperatorTest, NamesTheSameOutputInOtherWords) {
+  Host host;
+  host.Create(GetParam().info);
+  std::vector<ShapeOffset> whole;
+  for (const Tensor_V2_0& input : GetParam().info.inputs) {
+    whole.push_back(At(input.shape.dims, Dims(input.shape.dims.size())));
+  }
+  std::vector<ShapeOffset> padded = whole, short_ones = whole;
+  for (auto& [shape, offset] : padded) {
+    shape.NormalizeTo4D();
+    offset.NormalizeTo4D();
+  }
+  for (ShapeOffset& tile : short_ones) tile.second.offsets.clear();
+  const auto answer = [&](const std::vector<ShapeOffset>& tiles) {
+    std::string text;
+    for (auto [shape, offset] : host.GetOutputShapeOffset(tiles)) {
+      shape.NormalizeTo4D();
+      offset.NormalizeTo4D();
+      text += TextOf(shape, " at ", offset, "\n");
+    }
+    return text;
+  };
+  const std::string expected = answer(whole);
+  EXPECT_EQ(answer(padded), expected);
+  EXPECT_EQ(answer(short_ones), expected);
+}
+
+TEST_P(EveryOperatorTest, LeavesOutTheDimensionsThatAHostAdds) {
+  const auto launches = [&](size_t dimensions) {
+    const auto add = [=](Dims& values, uint32_t filler) {
+      values.insert(values.begin(), std::max(dimensions, values.size()) - values.size(), filler);
+    };
+    Host host;
+    host.Create(GetParam().info);
+    std::vector<Shape_V2_0> shapes;
+    for (const Tensor_V2_0& input : GetParam().info.inputs) {
+      add(shapes.emplace_back(input.shape).dims, 1);
+    }
+    EXPECT_TRUE(host.RequestInternalMemory(shapes));
+    TileJob_V2_0 job = host.MakeJob(GetParam().tile);
+    for (std::vector<TileTensorInfo_V2_0>* operands : {&job.inputs, &job.outputs}) {
+      for (TileTensorInfo_V2_0& operand : *operands) {
+        operand.src_offset.offsets[0] = 1;
+        add(operand.src_offset.offsets, 0);
+      }
+    }
+    // The operator knows the size of its own constants.
+    for (size_t i = shapes.size(); i < job.inputs.size(); ++i) add(job.inputs[i].shape.dims, 1);
+    return host.requests + host.Generate(job);
+  };
+  EXPECT_EQ(launches(6), launches(0));
 }
 
 // A description with an operand too many, or too few, is another operator's, or nonsense.

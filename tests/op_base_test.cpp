@@ -211,6 +211,8 @@ TEST_F(OpBaseTest, OutputTilesFollowTheInputs) {
       EXPECT_EQ(answer[0].second.offsets, given.second.offsets);
     }
   }
+  // Without an offset a tile begins at the start.
+  EXPECT_EQ(op->GetInputShapeOffset({{tile.first, {}}}).at(0).first.dims, tile.first.dims);
 }
 
 TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engines/rescaling.h"
+#include "framework/completed_tile.h"
 #include "framework/description.h"
 #include "framework/record_extents.h"
 #include "framework/registration.h"
@@ -114,10 +115,9 @@ std::vector<ShapeOffset> Gather::OutputTiles(const std::vector<ShapeOffset>& inp
                     << "gather along";
     return {};
   }
-  ShapeOffset output = inputs[0], indices = inputs[1];
+  ShapeOffset output = CompleteTile(inputs[0], RankOf(op_info.inputs[0]));
+  ShapeOffset indices = CompleteTile(inputs[1], RankOf(op_info.inputs[1]));
   const size_t rank = output.first.dims.size();
-  output.second.offsets.resize(rank);
-  indices.second.offsets.resize(indices.first.dims.size());
   // A single index may take the axis away.
   if (indices.first.dims.size() == 1 && RankOf(op_info.outputs[0]) != rank) indices = {};
   const auto replace_axis = [this](std::vector<uint32_t>& all, const std::vector<uint32_t>& part) {

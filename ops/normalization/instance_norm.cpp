@@ -65,7 +65,7 @@ class InstanceNorm : public Operator {
     // Gamma and beta are read in whole blocks too, from any channel on.
     for (size_t i = 1; i < std::min<size_t>(pitches.size(), 3); ++i) {
       std::vector<uint32_t>& dims = pitches[i].dims;
-      if (!dims.empty() && dims[0] != kDynamicDimension) dims[0] += kChannelBlock;
+      if (!dims.empty() && dims.back() != kDynamicDimension) dims.back() += kChannelBlock;
     }
   }
 
@@ -88,7 +88,7 @@ class InstanceNorm : public Operator {
       const TileTensorInfo_V2_0& values = tile.job.inputs[i];
       const bool has_others = values.shape.dims[0] > image.shape.dims[3];
       const uint64_t first = values.offset.offsets[0] + (has_others ? channel_offset_ : 0);
-      return tile.Map(values.memhdl, first * element_size);
+      return tile.Map(values, first * element_size);
     };
     const auto is_scalar = [&](size_t i) {
       return static_cast<uint16_t>(ElementCount(tile.job.inputs[i].shape) == 1);

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "framework/completed_tile.h"
+
 namespace brivon::zelk::ops {
 
 bool PixelBlockOperator::KeepsElements(SupportCheck& check, const char* name, TypeSet types,
@@ -49,12 +51,12 @@ void PixelBlockOperator::MovePixels(Pixels pixels) const {
 std::vector<ShapeOffset> PixelBlockOperator::OutputTiles(const std::vector<ShapeOffset>& inputs) {
   for (const auto& [shape, offset] : inputs) log("", {{"Shape : ", shape}, {"Offset : ", offset}});
   const size_t rank = inputs.empty() ? 0 : inputs[0].first.dims.size();
-  if (rank < 3 || inputs[0].second.offsets.size() < rank) {
+  if (rank < 3) {
     ZELK_LOG(ERROR) << name() << "::GetOutputShapeOffset: there is no input tile with height, "
                     << "width and channels";
     return {};
   }
-  std::vector<ShapeOffset> outputs = {inputs[0]};
+  std::vector<ShapeOffset> outputs = {CompleteTile(inputs[0], rank)};
   for (auto* entries : {&outputs[0].first.dims, &outputs[0].second.offsets}) {
     MovePixels(std::span(*entries).subspan(rank - 3).first<3>());
   }

@@ -1,4 +1,5 @@
 // The position of the largest or the smallest element along one axis.
+#include "framework/completed_tile.h"
 #include "framework/description.h"
 #include "framework/record_extents.h"
 #include "framework/registration.h"
@@ -75,7 +76,7 @@ class ArgExtremum : public Operator {
     if (rank == 1) return Operator::OutputTiles({});  // a single element
     log("", {{"axis=", axis_}, {"input_dims=", rank}});
     if (!HasInputTile(inputs, name(), rank)) return {};
-    ShapeOffset tile = InputTile(inputs);
+    ShapeOffset tile = CompleteTile(inputs[0]);
     for (std::vector<uint32_t>* values : {&tile.first.dims, &tile.second.offsets}) {
       values->erase(values->end() - static_cast<std::ptrdiff_t>(rank - axis_));
       if (!DoublesOutput()) continue;

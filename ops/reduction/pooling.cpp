@@ -4,6 +4,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "framework/completed_tile.h"
 #include "framework/record_extents.h"
 #include "ops/reduction/reduction_rules.h"
 
@@ -77,7 +78,7 @@ std::vector<ShapeOffset> Pooling::PoolTiles(const std::vector<ShapeOffset>& inpu
   if (!HasInputTile(inputs, name())) return {};
   const RecordExtents input = FourEntries(op_info.inputs[0].shape);
   const RecordExtents output = FourEntries(op_info.outputs[0].shape);
-  auto [shape, offset] = InputTile(inputs, 4);
+  auto [shape, offset] = CompleteTile(inputs[0], 4);
   shape.NormalizeTo4D();
   offset.NormalizeTo4D();
   const std::pair<size_t, const WindowAxis&> axes[] = {{1, window_.height}, {2, window_.width}};

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engines/rescaling.h"
+#include "framework/completed_tile.h"
 #include "framework/description.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
@@ -162,7 +163,7 @@ class Reduce : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (!HasInputTile(inputs, kName)) return {};
     const size_t input_rank = op_info.inputs[0].shape.dims.size();
-    const ShapeOffset tile = InputTile(inputs, input_rank);
+    const ShapeOffset tile = CompleteTile(inputs[0], input_rank);
     if (tile.first.dims.size() != input_rank) {
       ZELK_LOG(FATAL) << "tileInputShape.Rank() == inputRank";
     }

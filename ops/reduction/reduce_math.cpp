@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engines/rescaling.h"
+#include "framework/completed_tile.h"
 #include "framework/kernel_extents.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
@@ -175,7 +176,7 @@ class ReduceMath : public Operator {
     if (has_more_dimensions || SumsAcrossTiles(axes_) || axes_.count() == input_rank) {
       return Operator::OutputTiles({});  // the whole output
     }
-    return {axes_.OutputTile(InputTile(inputs, input_rank))};
+    return {axes_.OutputTile(CompleteTile(inputs[0], input_rank))};
   }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {

@@ -27,13 +27,4 @@ bool HasInputTile(const std::vector<ShapeOffset>& inputs, const char* name, size
   return false;
 }
 
-ShapeOffset InputTile(const std::vector<ShapeOffset>& inputs, size_t rank) {
-  ShapeOffset tile = inputs[0];
-  std::vector<uint32_t>&shape = tile.first.dims, &offsets = tile.second.offsets;
-  while (shape.size() > rank && shape.front() == 1) shape.erase(shape.begin());
-  while (offsets.size() > shape.size()) offsets.erase(offsets.begin());
-  offsets.insert(offsets.begin(), shape.size() - offsets.size(), 0);
-  return tile;
-}
-
 }  // namespace brivon::zelk::ops

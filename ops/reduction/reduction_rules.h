@@ -15,9 +15,5 @@ bool HasShortStrides(const Tile& tile,
                      uint64_t largest_stride = std::numeric_limits<uint32_t>::max());
 // Whether the host named a tile of input 0 with at least so many dimensions.
 bool HasInputTile(const std::vector<ShapeOffset>& inputs, const char* name, size_t rank = 1);
-// That tile with an offset for each dimension. Hosts may add outer dimensions of 1: those beyond
-// the rank are left out.
-ShapeOffset InputTile(const std::vector<ShapeOffset>& inputs,
-                      size_t rank = std::numeric_limits<size_t>::max());
 
 }  // namespace brivon::zelk::ops

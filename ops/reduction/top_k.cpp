@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "engines/rescaling.h"
+#include "framework/completed_tile.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
 #include "framework/kernel_extents.h"
@@ -210,7 +211,7 @@ class TopK : public Operator {
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override {
     if (IsSorted(op_info)) return Operator::OutputTiles({});
     if (!HasInputTile(inputs, kName, op_info.inputs[0].shape.dims.size())) return {};
-    ShapeOffset tile = InputTile(inputs);
+    ShapeOffset tile = CompleteTile(inputs[0]);
     tile.first.dims.back() = op_info.outputs[0].shape.dims.back();
     tile.second.offsets.back() = 0;
     return {tile, tile};
