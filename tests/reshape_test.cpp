@@ -68,6 +68,22 @@ TEST_F(ReshapeTileTest, TheSmallerMemoryIsCopiedWhole) {
   EXPECT_EQ(host_.Generate(job), "copy in0+0 -> out0+0 96 bytes \"Reshape_L3_Q1\" after 1\n");
 }
 
+TEST_F(ReshapeTileTest, NothingMovesWithinOneMemory) {
+  TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kDram, {12}}}});
+  host_.Generate(job);
+  host_.wait_events = host_.events;
+  job.outputs[0].memhdl = job.inputs[0].memhdl;
+  EXPECT_EQ(host_.Generate(job), "");
+  ASSERT_EQ(host_.events.size(), 1u);  // what is done when the elements are there
+  EXPECT_EQ(host_.events[0](), host_.wait_events[0]());
+
+  job.outputs[0].offset.offsets = {1};
+  KeptLog log(4);
+  EXPECT_EQ(host_.Generate(job), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Reshape::GenKernels: no copy moves a tile within its memory\n");
+}
+
 TEST_F(ReshapeTileTest, TheWholeLogOfATile) {
   const TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kL1, {12}}}, {1}, {2}});
   KeptLog log(1);

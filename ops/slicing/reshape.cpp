@@ -80,6 +80,7 @@ class Reshape : public CopyingOperator {
                                HoldsWhole(destination, output, op_info.outputs[0])) ||
                               SpacingOf(input) == SpacingOf(output);
     if (!moves_in_one) return tile.Refuse("padding keeps the tile from moving in one piece");
+    if (input.memhdl == output.memhdl) return StaysInPlace(tile);
 
     const uint64_t size = std::min(source.object().mem_size, destination.object().mem_size);
     tile.log("Reshape copy ", {{"mem_size=", size}});
@@ -91,6 +92,17 @@ class Reshape : public CopyingOperator {
       ZELK_LOG(FATAL) << kName << "::GenKernels: AddCopyBufferVLX:, err: " << status;
     }
     return HandOver(copied, tile.target);
+  }
+
+  // For a tile within one memory, which no copy takes for both of its ends. The elements are there
+  // when what they wait for is done.
+  static bool StaysInPlace(const Tile& tile) {
+    if (StorageOffset(tile.job.inputs[0]) != StorageOffset(tile.job.outputs[0])) {
+      return tile.Refuse("no copy moves a tile within its memory");
+    }
+    const BatchEvents waits = tile.target.CopyWaits();
+    tile.target.events->insert(tile.target.events->end(), waits.begin(), waits.end());
+    return true;
   }
 };
 
