@@ -78,8 +78,7 @@ bool BinaryOperator::Generate(const Tile& tile) {
   const auto map_input = [&](size_t i, OperandGeometry& input, const FourValues& strides) {
     uint32_t begin = input.LeaveOutRepeated(strides, repeats_[i]);
     if (broadcasts_) begin += FirstElement(op_info, tile.job, i);
-    return tile.Map(tile.job.inputs[i].memhdl,
-                    uint64_t{begin} * ElementSize(op_info.inputs[i].type));
+    return tile.Map(tile.job.inputs[i], uint64_t{begin} * ElementSize(op_info.inputs[i].type));
   };
   const MappedMemory memory1 = map_input(0, input1, strides1);
   const MappedMemory memory2 = map_input(1, input2, strides2);

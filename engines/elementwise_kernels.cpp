@@ -109,7 +109,7 @@ MappedTile ElementwiseTemplate::MapOperands(const Tile& tile) const {
       tile.job, map(tile.job.inputs, op_info.inputs), map(tile.job.outputs, op_info.outputs), {}};
   for (size_t i = op_info.inputs.size(); i < tile.job.inputs.size(); ++i) {
     const uint64_t begin = FirstChannel(tile.job.inputs[0]) * sizeof(float);
-    mapped.constants.push_back(tile.Map(tile.job.inputs[i].memhdl, begin));
+    mapped.constants.push_back(tile.Map(tile.job.inputs[i], begin));
   }
   return mapped;
 }

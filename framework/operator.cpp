@@ -142,7 +142,7 @@ bool Operator::HasSizes(const Tile& tile) const {
       const bool has_size =
           !dims.empty() && std::count(dims.begin(), dims.end(), kDynamicDimension) == 0;
       if (has_size || !ReadsSize(are_inputs, i)) continue;
-      return tile.Refuse("operand ", i, " of the tile job has no size");
+      return tile.Refuse(are_inputs ? "input " : "output ", i, " of the tile job has no size");
     }
     return true;
   };
@@ -198,12 +198,36 @@ bool Operator::AddConstant(const char* constant_name, const void* contents, size
   return false;
 }
 
-MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
-  return MappedMemory(op.GetMemoryObject(operand, ElementSize(type)));
+MappedMemory Tile::Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset) const {
+  MappedMemory memory(op.MemoryInterface(), operand.memhdl, byte_offset);
+  CheckSize(operand.memhdl, memory);
+  return memory;
 }
 
-MappedMemory Tile::Map(uint64_t handle, uint64_t byte_offset) const {
-  return MappedMemory(op.MemoryInterface(), handle, byte_offset);
+MappedMemory Tile::Map(uint64_t handle) const { return {op.MemoryInterface(), handle}; }
+
+MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
+  MappedMemory memory(op.GetMemoryObject(operand, ElementSize(type)));
+  CheckSize(operand.memhdl, memory);
+  return memory;
+}
+
+void Tile::CheckSize(uint64_t handle, const MappedMemory& memory) const {
+  const uint64_t size = memory.object().mem_size;
+  if (size == 0) return;  // the host doesn't say
+  const auto check = [&](const char* side, const std::vector<TileTensorInfo_V2_0>& operands,
+                         const std::vector<Tensor_V2_0>& tensors) {
+    for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
+      if (operands[i].memhdl != handle) continue;
+      const uint64_t count = BoundedElementCount(operands[i].shape.dims).value_or(0);
+      const uint64_t needed = count * ElementSize(tensors[i].type);
+      if (needed <= size) continue;
+      ZELK_LOG(ERROR) << op.name() << "::GenKernels: " << side << " " << i << " takes " << needed
+                      << " bytes of a memory that has " << size;
+    }
+  };
+  check("input", job.inputs, op.GetOpInfo().inputs);
+  check("output", job.outputs, op.GetOpInfo().outputs);
 }
 
 std::string Tile::JobName(const std::string& work) const { return op.GetJobName(work, job); }

@@ -57,10 +57,10 @@ struct Tile {
   const cl::Device& device() const { return target.clinfo.device; }
 
   // The memory of an operand from its start on, or from where the tile begins.
-  MappedMemory Map(const TileTensorInfo_V2_0& operand) const { return Map(operand.memhdl); }
+  MappedMemory Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset = 0) const;
   MappedMemory MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const;
   // The same for memory that only has a handle, as the operator's own.
-  MappedMemory Map(uint64_t handle, uint64_t byte_offset = 0) const;
+  MappedMemory Map(uint64_t handle) const;
 
   // "pow_L3_Q0" for "Pow", with the numbers of layer and tile. For a name that keeps its capitals,
   // put it in front of that of "".
@@ -79,6 +79,10 @@ struct Tile {
   // Says in an ERROR line why the tile can't be generated, and answers false.
   template <class... Pieces>
   bool Refuse(const Pieces&... pieces) const;
+
+ private:
+  // Says in an ERROR line which operands in this memory have more elements than it holds.
+  void CheckSize(uint64_t handle, const MappedMemory& memory) const;
 };
 
 class Operator : public ZelkOpBase {
@@ -107,8 +111,8 @@ class Operator : public ZelkOpBase {
   Operator(const ZelkOpInfo_V2_0& info, MemDelegateHandle delegate, const OperatorKind& kind,
            std::string log_name);
 
-  // An operator's own part. All of it is only called for a description that the support check
-  // admits.
+  // An operator's own part. All of it but PositionText is only called for a description that the
+  // support check admits.
 
   // Comes first, and again whenever the host initialises the operator: reads the description and
   // adds constants.

@@ -320,7 +320,7 @@ TEST(ElementwiseTemplateTest, TilesWithoutAllOperandsAreRefused) {
       log.Take(),
       "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 1 inputs and 1 outputs, not 2 and 1\n"
       "ERROR: vlxapi_tile_mul::GenKernels: the tile job has 2 inputs and 0 outputs, not 2 and 1\n"
-      "ERROR: vlxapi_tile_mul::GenKernels: operand 1 of the tile job has no size\n");
+      "ERROR: vlxapi_tile_mul::GenKernels: input 1 of the tile job has no size\n");
 }
 
 // Has all that an operator may add, and notes what is asked of it.

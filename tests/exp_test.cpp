@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
+#include "tests/kept_log.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -45,6 +46,17 @@ TEST(ExpTest, Tiles) {
             "launch vlxapi_tile_exp_f16f16_dram_bin:vlxapi_tile_exp_4d 64/64 \"_L3_Q0\" after 0\n"
             "  buffer in0+4, buffer out0+0, u32 108, u32 108, u32 18, u32 96, u32 96, u32 16,"
             " u32 1, u32 1, u32 6, u32 7\n");
+}
+
+TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
+  Host host;
+  host.Create(Describe(47, {F32({1, 8})}, {F32({1, 8})}));
+  TileJob_V2_0 job = host.MakeJob({{{kL1, {1, 8}}}, {{kL1, {1, 8}}}});
+  job.inputs[0].memhdl = host.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
+  KeptLog log(4);
+  EXPECT_FALSE(host.Generate(job).starts_with("refused"));
+  EXPECT_EQ(log.Take(),
+            "ERROR: vlxapi_tile_exp::GenKernels: input 0 takes 32 bytes of a memory that has 8\n");
 }
 
 }  // namespace

@@ -396,6 +396,10 @@ TEST(GatherTest, WhatHandWrittenKernelsCantReachIsRefused) {
             "tile of 9x5\n"
             "ERROR: [VLX NN] Gather::GenKernels: no kernel reaches across a pitch of 2x4 in a "
             "tile of 2x3\n");
+  EXPECT_EQ(host.Generate({{table, indices}, {{kL1, {1, 3, 5}}}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Gather::GenKernels: indices of 2x3 don't fit data of 9x5 and an "
+            "output of 1x3x5\n");
 }
 
 TEST(GatherTest, BytesAreGatheredWhereTheyLie) {

@@ -263,7 +263,7 @@ TEST_F(InstanceNormTest, TilesThatNoKernelKnowsAreRefused) {
   KeptLog log(4);
   EXPECT_EQ(host_.Generate(ChannelTile(16, {})), "refused");
   EXPECT_EQ(log.Take(),
-            "ERROR: [VLX NN] InstanceNorm::GenKernels: operand 1 of the tile job has no size\n");
+            "ERROR: [VLX NN] InstanceNorm::GenKernels: input 1 of the tile job has no size\n");
 }
 
 TEST_F(InstanceNormTest, ARefusedArgumentEndsTheProcess) {

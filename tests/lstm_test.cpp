@@ -217,7 +217,7 @@ TEST(LstmTest, RefusedCalls) {
   const Tile tile = WholeTile(info);
   KeptLog log(4);
   EXPECT_EQ(host.Generate(tile), "refused");  // without internal memory
-  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] QLSTM::GenKernels: failed to set args to kernel object\n");
+  EXPECT_EQ(log.Take(), "ERROR: [VLX NN] QLSTM::GenKernels: no internal memory was requested\n");
   ASSERT_TRUE(Plan(host, info));
   zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", CL_OUT_OF_RESOURCES);
   EXPECT_EQ(host.Generate(tile), "refused");

@@ -184,7 +184,7 @@ Plan Compiler::PlanTiles() {
   }
   Plan plan;
   if (proposal_.type != kPlainTiles && !random_.OneIn(4)) {
-    if (random_.OneIn(2)) {
+    if (random_.OneIn(2) || proposal_.need_bepad) {  // windows are told from the input alone
       plan = Cut(info_.inputs, ShapesOf(basic), &PlannedTile::inputs);
     } else if (const Tiles outputs = host_.GetOutputShapeOffset(basic);
                AreTilesOf(info_.outputs, outputs)) {
@@ -354,6 +354,8 @@ TileJob_V2_0 Compiler::MakeJob(const PlannedTile& planned) {
   for (size_t d = 0; d < std::min(padding.size(), shape.dims.size()); ++d) {
     if (offset.offsets[d] > 0) padding[d].first = 0;
     if (offset.offsets[d] + shape.dims[d] < info_.inputs[0].shape.dims[d]) padding[d].second = 0;
+    // The memory holds the padding, too.
+    job.inputs[0].pitch.dims[d] += padding[d].first + padding[d].second;
   }
   return job;
 }

@@ -26,10 +26,9 @@ struct KnownRefusal {
 const KnownRefusal kKnownRefusals[] = {
     // Asked for the input tiles of an output tile, it answers with that tile.
     {"no tiles:",
-     {"ARG_MAX", "ARG_MIN", "AVERAGE_POOL_2D", "MAX_POOL_2D", "REDUCE_MIN", "REDUCE_MAX",
-      "REDUCE_ANY", "SUM", "MEAN", "GATHER", "DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE",
-      "SPACE_TO_DEPTH", "custom_SpaceToDepth", "custom_VLXEXT_PIXEL_SHUFFLE",
-      "custom_VLXEXT_PIXEL_UNSHUFFLE"}},
+     {"ARG_MAX", "ARG_MIN", "REDUCE_MIN", "REDUCE_MAX", "REDUCE_ANY", "SUM", "MEAN", "GATHER",
+      "DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE", "SPACE_TO_DEPTH", "custom_SpaceToDepth",
+      "custom_VLXEXT_PIXEL_SHUFFLE", "custom_VLXEXT_PIXEL_UNSHUFFLE"}},
     // Kernels aren't told enough about a tile inside the memory of its tensor.
     {"no kernel reaches across a pitch",
      {"DEPTH_TO_SPACE", "custom_VLX_DEPTH_TO_SPACE", "SPACE_TO_DEPTH", "custom_SpaceToDepth",

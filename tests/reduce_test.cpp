@@ -312,6 +312,20 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
             "Dim 0 of Input 1(0) is not between 1 and 131072\n");
 }
 
+TEST(ReduceTest, TilesNeedTheMemoryThatWasRequested) {
+  Reduction reduction{kMax, U8({4, 8}), U8({4})};
+  Host host;
+  host.Create(reduction.Describe());
+  host.GetOutputShapeOffset({At({2, 8}, {0, 0})});
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  EXPECT_THAT(host.Generate(Tile{{{kL1, {2, 8}}}, {{kL1, {2}}}}), testing::StartsWith("launch"));
+  KeptLog log(4);
+  EXPECT_EQ(host.Generate(Tile{{{kL1, {3, 8}}}, {{kL1, {3}}}}), "refused");
+  EXPECT_EQ(log.Take(),
+            "ERROR: [VLX NN] Reduce::GenKernels: the internal memory was requested for 2 results, "
+            "not for those of a tile of 3x8\n");
+}
+
 TEST(ReduceTest, RefusedArgumentsEndTheProcess) {
   Reduction reduction{kMax, U8({4, 8}), MakeTensor(Type::UInt8, {4}, 1, 0)};
   Host host;

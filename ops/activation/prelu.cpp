@@ -177,7 +177,7 @@ class PRelu : public Operator {
         is_leaky_ ? 0 : AlphaStart(tile.job.inputs[0], tile.job.inputs[1]);
     if (!alpha_start) return tile.Refuse("alpha's tile doesn't reach all of the input's");
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
-    const MappedMemory alpha = tile.Map(tile.job.inputs[1].memhdl, *alpha_start);
+    const MappedMemory alpha = tile.Map(tile.job.inputs[1], *alpha_start);
     const auto options = [&] { return BuildCLFlags(input.kind(), alpha.kind(), output.kind()); };
     tile.log("<name>::", {{"flag:", options}, "Run with prelu kernel"});
 

@@ -70,6 +70,7 @@ class SoftMax : public SoftmaxOperator {
     const std::optional<Rows> rows = MapRows(tile);
     if (!rows) return false;
     const bool is_quantised = kQuantised8Bit.Has(op_info.inputs[0].type);
+    if (is_quantised && !IsReserved(numerator_handle_)) return false;
     if (is_quantised && rows->length > numerator_count_) {
       return tile.Refuse("the memory for numerators doesn't hold a row of ", rows->length);
     }

@@ -148,8 +148,21 @@ bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
   return Reserve(memory_pool_, "local_mem_pool", size);
 }
 
+// Whether the output has the data's elements, with one for each index along the axis.
+bool Gather::MakesOutput(const Tile& tile) const {
+  const Shape_V2_0 &data = tile.job.inputs[0].shape, &indices = tile.job.inputs[1].shape;
+  const Shape_V2_0& output = tile.job.outputs[0].shape;
+  const size_t back = RankOf(op_info.inputs[0]) - axis_;
+  const uint64_t gathered = back <= data.dims.size() ? data.dims[data.dims.size() - back] : 1;
+  return ElementCount(output) * gathered == ElementCount(data) * ElementCount(indices) ||
+         tile.Refuse("indices of ", indices.DebugStr(), " don't fit data of ", data.DebugStr(),
+                     " and an output of ", output.DebugStr());
+}
+
 bool Gather::Generate(const Tile& tile) {
   if (!FitsFourDimensions(tile)) return false;
+  // The device reads the sizes of a dynamic tile.
+  if ((axis_ != 0 || !IsDynamic(op_info)) && !MakesOutput(tile)) return false;
   return axis_ == 0 ? GenKernelsForCL(tile) : GenKernelsForHalide(tile);
 }
 

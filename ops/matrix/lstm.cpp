@@ -291,16 +291,13 @@ class LSTM : public Operator {
 
   bool Generate(const Tile& tile) override {
     tile.log("", {"LSTM::GenKernels"});
-    if (!HasWholeOperands(tile)) return false;
+    if (!HasWholeOperands(tile) || !IsReserved(gates_) || !IsReserved(joined_inputs_)) return false;
     for (const TileTensorInfo_V2_0& output : std::span(tile.job.outputs).first(kOutputs)) {
       if (ElementCount(output.shape) < ElementCount(tile.job.inputs[kPrevOutput].shape)) {
         return tile.Refuse("the cell writes past an output of ", output.shape.DebugStr());
       }
     }
     const MappedMemory gates = tile.Map(gates_), joined_inputs = tile.Map(joined_inputs_);
-    if (gates.kind() == kNoMemory || joined_inputs.kind() == kNoMemory) {
-      return tile.Refuse("failed to set args to kernel object");
-    }
     Operands operands;
     for (size_t i = 0; i < operands.size(); ++i) {
       operands[i] = tile.Map(i < kInputs ? tile.job.inputs[i] : tile.job.outputs[i - kInputs]);

@@ -58,6 +58,19 @@ std::optional<TileArguments> DescribeTile(const Tile& tile, int32_t stride) {
                        static_cast<uint32_t>(result_offset)};
 }
 
+// Whether the rows of the input hold all windows, with the padding that the host put around them,
+// and so do the images where one follows another.
+bool HoldsWindows(const Tile& tile, const PoolingWindow& window) {
+  const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
+  const KernelExtents stored = InnermostFirst(input.pitch), windows = InnermostFirst(output.shape);
+  const auto holds = [&](size_t d, const WindowAxis& axis) {
+    return (int64_t{windows[d]} - 1) * axis.stride + axis.filter <= stored[d];
+  };
+  return (holds(1, window.width) && (windows[3] == 1 || holds(2, window.height))) ||
+         tile.Refuse("an input stored in ", input.pitch.DebugStr(), " doesn't hold the windows of ",
+                     output.shape.DebugStr(), ": is its padding missing?");
+}
+
 // What a kernel does besides pooling.
 struct Variant {
   bool is_signed;
@@ -163,7 +176,7 @@ class MaxPool2D : public Pooling {
   bool Generate(const Tile& tile) override {
     if (!HasShortStrides(tile)) return false;
     const std::optional<TileArguments> described = DescribeTile(tile, window_.height.stride);
-    if (!described) return false;
+    if (!described || !HoldsWindows(tile, window_)) return false;
     const MappedMemory input = tile.Map(tile.job.inputs[0]), output = tile.Map(tile.job.outputs[0]);
     const Tensor_V2_0& result = op_info.outputs[0];
     const ActivationFunctionType activation = options_->mFusedActivationFunction;

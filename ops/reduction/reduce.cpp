@@ -179,9 +179,11 @@ class Reduce : public Operator {
   // For results to which several tiles contribute. An element of any type takes a byte.
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     log("", {"[VLX NN] Reduce::RequestInternalMemory:"});
-    return Reserve(
-        temporary_, "redTemp",
-        largest_result_ != 0 ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape));
+    const uint32_t count =
+        largest_result_ != 0 ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape);
+    if (!Reserve(temporary_, "redTemp", count)) return false;
+    temporary_count_ = count;
+    return true;
   }
 
   size_t TileInputCount() const override { return 1; }  // kernels know the axes
@@ -192,6 +194,10 @@ class Reduce : public Operator {
     if (!HasShortStrides(tile) || !IsReserved(temporary_)) return false;
     const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
+    if (temporary_ != kNoMemoryHandle && axes_.RemainingCount(input.shape) > temporary_count_) {
+      return tile.Refuse("the internal memory was requested for ", temporary_count_,
+                         " results, not for those of a tile of ", input.shape.DebugStr());
+    }
     const KernelExtents offset = InnermostFirst(input.src_offset);
     const KernelExtents &in = reduced->input_strides, &out = reduced->output_strides;
     const TileInfo4D param4D{reduced->input_extents, reduced->output_extents,
@@ -233,6 +239,7 @@ class Reduce : public Operator {
   TileInfo_V2_0 set_tile_info_;
   uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
   uint64_t temporary_ = kNoMemoryHandle;
+  uint32_t temporary_count_ = 0;  // of results that it holds
 };
 
 static const ZelkOpRegistry<Reduce> minimum(BuiltinOperator::REDUCE_MIN);

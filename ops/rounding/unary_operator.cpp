@@ -50,8 +50,9 @@ bool UnaryOperator::Generate(const Tile& tile) {
   GeneratedArguments arguments;
   const bool fits = table().add_arguments({input_memory, output_memory, input, output}, arguments);
   if (!fits && input_memory.InL1() && output_memory.InL1()) {
+    const TileTensorInfo_V2_0& refused = IsRow(input) ? to : from;
     return tile.Refuse("the kernel takes one row from the start of its memory, not ",
-                       from.shape.DebugStr(), " at ", from.offset);
+                       refused.shape.DebugStr(), " at ", refused.offset);
   }
   const UnaryVariant& variant =
       *std::find_if(table().variants.begin(), table().variants.end(),
