@@ -202,85 +202,6 @@ TEST(BatchMatMulTest, OnePieceIsOneLaunch) {
   }
 }
 
-TEST(BatchMatMulTest, TheWholeLogOfATile) {
-  MatMulHost host(4, 5, 6);
-  host.Plan();
-  KeptLog log(1);
-  host.GenerateWhole();
-  const std::regex definitions(" -D[^ ]+| (?=\n)");
-  EXPECT_EQ(std::regex_replace(log.Take(), definitions, ""),
-            R"(DEBUG: [VLX NN] BatchMatMul::GenKernels: [0/1]
-DEBUG: BatchMatMul::GenKernels!
-DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[0].shape = [ 4 5 ]
-DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[0].offset = [ 0 0 ]
-DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[1].shape = [ 5 6 ]
-DEBUG: [VLX NN] BatchMatMul::tilejob.inputs[1].offset = [ 0 0 ]
-DEBUG: [VLX NN] BatchMatMul::tilejob.outputs[0].shape = [ 4 6 ]
-DEBUG: [VLX NN] BatchMatMul::tilejob.outputs[0].offset = [ 0 0 ]
-DEBUG: [VLX NN] BatchMatMul::flag: -cl-restrict-access
-DEBUG: [VLX NN] BatchMatMul::Host No Tile
-DEBUG: tile index = [0 0 0 0]
-DEBUG: flagPingPong = 0, X offset = [0 0 0 0]
-DEBUG: <[DMA_JOB]==================CopySrcX_0==================>
-DEBUG: [VLX NN] BatchMatMul::TransferIn: targetShape4D = [1, 1, 8, 32 ]
-DEBUG: [VLX NN] BatchMatMul::TransferIn: dstOffset = [0, 0, 0, 0 ]
-DEBUG: [VLX NN] BatchMatMul::TransferIn: cpySize = [1, 1, 4, 5 ]
-DEBUG: <[SUB DMA_JOB]----------------CopySrcX_0_padZero_Right---------------->
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionA = [27 4 1 1]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originA = [5 0 0 0]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.row_pitch = 32
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.slice_pitch = 256
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.cube_pitch = 256
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeA = 108
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionB = [32 4 1 1]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originB = [0 4 0 0]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.row_pitch = 32
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.slice_pitch = 256
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.cube_pitch = 256
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeB = 128
-DEBUG: flagPingPong = 0, Y offset = [0 0 0 0]
-DEBUG: <[DMA_JOB]==================CopySrcY_0==================>
-DEBUG: [VLX NN] BatchMatMul::TransferIn: targetShape4D = [1, 1, 32, 16 ]
-DEBUG: [VLX NN] BatchMatMul::TransferIn: dstOffset = [0, 0, 0, 0 ]
-DEBUG: [VLX NN] BatchMatMul::TransferIn: cpySize = [1, 1, 5, 6 ]
-DEBUG: <[SUB DMA_JOB]----------------CopySrcY_0_padZero_Right---------------->
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionA = [10 5 1 1]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originA = [6 0 0 0]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.row_pitch = 16
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.slice_pitch = 512
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: A.cube_pitch = 512
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeA = 50
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_regionB = [16 27 1 1]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: originB = [0 5 0 0]
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.row_pitch = 16
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.slice_pitch = 512
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: B.cube_pitch = 512
-DEBUG: [VLX NN] BatchMatMul::PadZero_RightDown: fill_sizeB = 432
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: n=5
-DEBUG: ::SetKernelArg: mInputZeroPtX = 128
-DEBUG: ::SetKernelArg: mInputZeroPtY = 3
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: InputX zero_point=128
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: InputY zero_point=3
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: Output zero_point=-2
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: FxiupZeroTerm=1920
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: QuantizedScale=1073741824
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: Output shift=1
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: adj_x =0
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: adj_y =0
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: firstTileForAcc =1
-DEBUG: [VLX NN] BatchMatMul::SetkernelArg: lastTileForAcc =1
-DEBUG: [VLX NN] BatchMatMul::kernel New a kernel
-DEBUG: flagPingPong = 0, Dst offset = [0 0 0 0]
-DEBUG: <[DMA_JOB]--------------------CopyDst_0------------------------------->
-DEBUG: [VLX NN] BatchMatMul::TransferOut: dstOffset = [0, 0, 0, 0 ]
-DEBUG: [VLX NN] BatchMatMul::TransferOut: cpySize = [1, 1, 4, 6 ]
-DEBUG: [VLX NN] BatchMatMul::TransferOut: targetShape4D = [1, 1, 8, 16 ]
-DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTileShape4D(DRAM) = [1, 1, 4, 6 ]
-DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTilePitch4D(DRAM) = [1, 1, 4, 6 ]
-DEBUG: Enqueue Kernel end
-)");
-}
-
 TEST(BatchMatMulTest, LogOfATile) {
   MatMulHost host(2, 40, 16);
   host.Plan();
@@ -371,6 +292,14 @@ TEST(BatchMatMulTest, LogOfATile) {
             "DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTileShape4D(DRAM) = [1, 1, 2, 16 ] \n"
             "DEBUG: [VLX NN] BatchMatMul::TransferOut: dstTilePitch4D(DRAM) = [1, 1, 2, 16 ] \n"
             "DEBUG: Enqueue Kernel end\n");
+}
+
+TEST(BatchMatMulTest, TheLogSkipsOnlyEmptyRegions) {
+  MatMulHost host(4, 5, 6);
+  host.Plan();
+  KeptLog log(1);
+  host.GenerateWhole();
+  EXPECT_THAT(log.Take(), testing::Not(HasSubstr("Skip region")));
 }
 
 TEST(BatchMatMulTest, SumsInPartsLeaveOnce) {

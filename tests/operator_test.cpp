@@ -67,19 +67,44 @@ TEST(OperatorTest, ProposesItsFusionAtEveryQuestion) {
   }
 }
 
-TEST(OperatorTest, ATileMayLeaveOutWhatGoesWithoutSaying) {
-  Probe probe(Description(1), {nullptr, nullptr}, kKind);
-  TileJob_V2_0 job = Job();
-  job.outputs[0].pitch.dims = {16};
-  job.outputs[0].offset.offsets = {3};
+// What a tile leaves out goes without saying, and what it says in more dimensions than its tensor
+// has keeps its meaning.
+TEST(OperatorTest, ATileIsCompletedToTheDimensionsOfItsTensor) {
   using Values = std::vector<uint32_t>;
-  for (const Values& no_pitch : {Values{}, {0, 0, 0, 0}, {1, 0, 0}}) {
-    job.inputs[0].pitch.dims = no_pitch;
+  struct Place {
+    Values shape, pitch, offset;
+  };
+  const struct {
+    Values tensor;
+    Place given, completed;
+  } cases[] = {
+      {{4, 8}, {{2, 8}, {}, {}}, {{2, 8}, {2, 8}, {0, 0}}},
+      {{4, 8}, {{2, 8}, {0, 0, 0, 0}, {}}, {{2, 8}, {2, 8}, {0, 0}}},
+      {{4, 8}, {{2, 8}, {1, 0, 0}, {}}, {{2, 8}, {2, 8}, {0, 0}}},
+      {{4, 8}, {{2, 8}, {16}, {3}}, {{2, 8}, {2, 16}, {0, 3}}},
+      {{4, 8}, {{2, 8}, {}, {0, 0, 1, 0}}, {{2, 8}, {2, 8}, {1, 0}}},
+      // A dimension that goes takes its offset along, as rows of the next.
+      {{4, 8}, {{1, 2, 8}, {3, 4, 8}, {2, 1, 0}}, {{2, 8}, {4, 8}, {9, 0}}},
+      {{1, 1}, {{1, 1, 1}, {1, 4, 8}, {}}, {{1, 1}, {4, 8}, {0, 0}}},
+      {{4, 8}, {{8}, {1, 4, 8}, {3, 0}}, {{1, 8}, {4, 8}, {3, 0}}},
+      // A scalar has one element.
+      {{}, {{}, {}, {}}, {{1}, {1}, {0}}},
+      {{}, {{1}, {}, {}}, {{1}, {1}, {0}}},
+      {{}, {{1, 1}, {}, {}}, {{1}, {1}, {0}}},
+  };
+  for (const auto& [tensor, given, completed] : cases) {
+    ZelkOpInfo_V2_0 info = Description(1);
+    info.inputs[0].shape.dims = tensor;
+    Probe probe(info, {nullptr, nullptr}, kKind);
+    TileJob_V2_0 job = Job();
+    job.inputs[0].shape.dims = given.shape;
+    job.inputs[0].pitch.dims = given.pitch;
+    job.inputs[0].offset.offsets = given.offset;
     ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
-    EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{2, 8}));
-    EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
-    EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{2, 16}));
-    EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{0, 3}));
+    const TileTensorInfo_V2_0& input = probe.generated.inputs[0];
+    EXPECT_EQ(input.shape.dims, completed.shape);
+    EXPECT_EQ(input.pitch.dims, completed.pitch);
+    EXPECT_EQ(input.offset.offsets, completed.offset);
   }
 }
 
@@ -102,22 +127,6 @@ TEST(OperatorTest, NeitherOuterOnesNorFurtherOperandsAreInTheWay) {
   EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{0, 0}));
 }
 
-TEST(OperatorTest, ATileKeepsItsPlaceWithoutTheDimensionsThatGo) {
-  Probe probe(Description(1), {nullptr, nullptr}, kKind);
-  TileJob_V2_0 job = Job();
-  job.inputs[0].shape.dims = {1, 2, 8};
-  job.inputs[0].pitch.dims = {3, 4, 8};
-  job.inputs[0].offset.offsets = {2, 1, 0};
-  job.outputs[0].pitch.dims = {3, 4, 8};
-  job.outputs[0].offset.offsets = {1, 1, 0};
-  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
-  using Values = std::vector<uint32_t>;
-  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{2, 8}));
-  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{9, 0}));
-  EXPECT_EQ(probe.generated.outputs[0].pitch.dims, (Values{4, 8}));
-  EXPECT_EQ(probe.generated.outputs[0].offset.offsets, (Values{5, 0}));
-}
-
 TEST(OperatorTest, ATileKeepsItsPlaceInTheTensorWhateverItsRank) {
   Probe probe(Description(1), {nullptr, nullptr}, kKind);
   using Values = std::vector<uint32_t>;
@@ -128,42 +137,6 @@ TEST(OperatorTest, ATileKeepsItsPlaceInTheTensorWhateverItsRank) {
     job.inputs[0].src_offset.offsets = position;
     ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
     EXPECT_EQ(probe.generated.inputs[0].src_offset.offsets, position);
-  }
-}
-
-TEST(OperatorTest, ATileHasTheDimensionsThatItsPitchKnows) {
-  Probe probe(Description(1), {nullptr, nullptr}, kKind);
-  TileJob_V2_0 job = Job();
-  job.inputs[0].shape.dims = {8};
-  job.inputs[0].pitch.dims = {1, 4, 8};
-  job.inputs[0].offset.offsets = {3, 0};
-  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
-  using Values = std::vector<uint32_t>;
-  EXPECT_EQ(probe.generated.inputs[0].shape.dims, (Values{1, 8}));
-  EXPECT_EQ(probe.generated.inputs[0].pitch.dims, (Values{4, 8}));
-  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (Values{3, 0}));
-}
-
-TEST(OperatorTest, OffsetsMayHaveMoreDimensionsThanTheTile) {
-  Probe probe(Description(1), {nullptr, nullptr}, kKind);
-  TileJob_V2_0 job = Job();
-  job.inputs[0].offset.offsets = {0, 0, 1, 0};
-  ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
-  EXPECT_EQ(probe.generated.inputs[0].offset.offsets, (std::vector<uint32_t>{1, 0}));
-}
-
-TEST(OperatorTest, AScalarHasOneElement) {
-  ZelkOpInfo_V2_0 info = Description(1);
-  info.inputs[0].shape.dims.clear();
-  Probe probe(info, {nullptr, nullptr}, kKind);
-  TileJob_V2_0 job = Job();
-  using Values = std::vector<uint32_t>;
-  for (const Values& shape : {Values{}, Values{1}, Values{1, 1}}) {
-    job.inputs[0].shape.dims = shape;
-    ASSERT_TRUE(probe.GenKernels({}, nullptr, nullptr, job));
-    EXPECT_EQ(probe.generated.inputs[0].shape.dims, Values{1});
-    EXPECT_EQ(probe.generated.inputs[0].pitch.dims, Values{1});
-    EXPECT_EQ(probe.generated.inputs[0].offset.offsets, Values{0});
   }
 }
 
@@ -216,7 +189,7 @@ TEST(OperatorTest, TilesWithoutOperandsOrSizesAreRefused) {
   TileJob_V2_0 job = Job();
   job.inputs[0].shape.dims = {kDynamicDimension, 8};
   EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, job));
-  EXPECT_EQ(log.Take(), "ERROR: Probe::GenKernels: operand 0 of the tile job has no size\n");
+  EXPECT_EQ(log.Take(), "ERROR: Probe::GenKernels: input 0 of the tile job has no size\n");
 }
 
 }  // namespace

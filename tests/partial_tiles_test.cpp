@@ -67,7 +67,6 @@ TEST_P(PartialTilesTest, AreRefused) {
   EXPECT_THAT(Generate({kL1, {2, 8}}, {kL1, {2, 8}}), testing::StartsWith("launch"));
 }
 
-// An input may repeat along a dimension in which it has one element and the other has more.
 // Their kernels would take padding for elements.
 TEST_P(PartialTilesTest, SoArePaddedInputsOfAnotherShape) {
   if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
@@ -91,6 +90,7 @@ TEST_P(PartialTilesTest, DimensionsOfAnotherShapeHaveToBeDense) {
   EXPECT_EQ(Generate({kL1, {4, 8}}, {kL1, {2, 16}, {2, 20}}), "refused");
 }
 
+// An input may repeat along a dimension in which it has one element and the other has more.
 TEST(BroadcastPartialTilesTest, AreRefused) {
   const struct {
     Dims input1, input2, output;
