@@ -52,7 +52,8 @@ const char* EnumName(OwnOperator value);
 
 // Custom operators go by name. Most are one of the others under a second name and take its option
 // object (but qzr_LogSoftmax has a beta of 1). These take their options as a JSON text, whose
-// values stand under these keys:
+// values stand under these keys. One of another kind counts as missing: write 1, not 1.0, and
+// false, not 0.
 //
 //   CHANNEL_SHUFFLE                mNumGroups, mAxis
 //   CropAndResize                  method: 0, the default, is bilinear, 1 takes the nearest pixel

@@ -45,6 +45,10 @@
 // - DetectionPostprocess writes the four values of each box right behind those of the one before,
 //   also where its output has room for more. It clears the memory of boxes, classes and scores from
 //   the start, so keep nothing else there.
+//
+// One thread at a time uses an operator. Threads with operators of their own may run at once, and
+// so may support queries. Set environment variables before these threads start, since the library
+// asks for some at every call, and join them before the process ends.
 #pragma once
 
 #include <string>

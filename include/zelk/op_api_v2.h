@@ -15,10 +15,11 @@
 //
 // Every call answers false after one ERROR line when an argument other than the delegate is null,
 // or the context doesn't hold the op id. Buffers are trusted, not verified: one that is damaged or
-// of another kind ends in undefined behaviour. What op_api.h says about tiles and constant data
-// holds here, too, but the option object is copied; OpApiV2_getZelkOpInfo hands back the addresses
-// of the host's own text and constants, which may be gone, and of its tiled-layer objects, which it
-// reads. A buffer handed out lives as long as the context or serializer that wrote it.
+// of another kind ends in undefined behaviour. What op_api.h says about tiles, threads and constant
+// data holds here, too, but the option object is copied; OpApiV2_getZelkOpInfo hands back the
+// addresses of the host's own text and constants, which may be gone, and of its tiled-layer
+// objects, which it reads. A buffer handed out lives as long as the context or serializer that
+// wrote it. One thread at a time uses a context with all of its operators, or a serializer.
 #pragma once
 
 #include <cstdint>
