@@ -31,7 +31,7 @@ std::string TextOf(const Pieces&... pieces) {
 // A line on standard output, for hosts that look there. It goes past std::cout, whose format is the
 // host's, and which a host may have made unsafe for several threads.
 template <class... Pieces>
-void PrintLine(const Pieces&... pieces) {
+void PrintLine(Pieces... pieces) {
   std::puts(TextOf(pieces...).c_str());
   std::fflush(stdout);
 }

@@ -200,34 +200,37 @@ bool Operator::AddConstant(const char* constant_name, const void* contents, size
 
 MappedMemory Tile::Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset) const {
   MappedMemory memory(op.MemoryInterface(), operand.memhdl, byte_offset);
-  CheckSize(operand.memhdl, memory);
+  CheckSize(memory, operand, TypeOf(operand));
+  return memory;
+}
+
+MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
+  MappedMemory memory(op.GetMemoryObject(operand, ElementSize(type)));
+  CheckSize(memory, operand, type);
   return memory;
 }
 
 MappedMemory Tile::Map(uint64_t handle) const { return {op.MemoryInterface(), handle}; }
 
-MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const {
-  MappedMemory memory(op.GetMemoryObject(operand, ElementSize(type)));
-  CheckSize(operand.memhdl, memory);
-  return memory;
+TensorDataType Tile::TypeOf(const TileTensorInfo_V2_0& operand) const {
+  const ZelkOpInfo_V2_0& info = op.GetOpInfo();
+  for (size_t i = 0; i < std::min(job.inputs.size(), info.inputs.size()); ++i) {
+    if (&job.inputs[i] == &operand) return info.inputs[i].type;
+  }
+  for (size_t i = 0; i < info.outputs.size(); ++i) {
+    if (&job.outputs[i] == &operand) return info.outputs[i].type;
+  }
+  return TensorDataType::Invalid;
 }
 
-void Tile::CheckSize(uint64_t handle, const MappedMemory& memory) const {
-  const uint64_t size = memory.object().mem_size;
-  if (size == 0) return;  // the host doesn't say
-  const auto check = [&](const char* side, const std::vector<TileTensorInfo_V2_0>& operands,
-                         const std::vector<Tensor_V2_0>& tensors) {
-    for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      if (operands[i].memhdl != handle) continue;
-      const uint64_t count = BoundedElementCount(operands[i].shape.dims).value_or(0);
-      const uint64_t needed = count * ElementSize(tensors[i].type);
-      if (needed <= size) continue;
-      ZELK_LOG(ERROR) << op.name() << "::GenKernels: " << side << " " << i << " takes " << needed
-                      << " bytes of a memory that has " << size;
-    }
-  };
-  check("input", job.inputs, op.GetOpInfo().inputs);
-  check("output", job.outputs, op.GetOpInfo().outputs);
+void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
+                     TensorDataType type) const {
+  const uint64_t size = memory.object().mem_size;  // 0 where the host doesn't say
+  const uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
+  const uint64_t needed = count * ElementSize(type);
+  if (size == 0 || needed <= size) return;
+  ZELK_LOG(ERROR) << op.name() << "::GenKernels: an operand of " << operand.shape.DebugStr()
+                  << " takes " << needed << " bytes of a memory that has " << size;
 }
 
 std::string Tile::JobName(const std::string& work) const { return op.GetJobName(work, job); }

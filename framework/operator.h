@@ -81,8 +81,11 @@ struct Tile {
   bool Refuse(const Pieces&... pieces) const;
 
  private:
-  // Says in an ERROR line which operands in this memory have more elements than it holds.
-  void CheckSize(uint64_t handle, const MappedMemory& memory) const;
+  // That of an operand's tensor; none for the operator's own constants.
+  TensorDataType TypeOf(const TileTensorInfo_V2_0& operand) const;
+  // Says in an ERROR line if a memory is smaller than its operand.
+  void CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
+                 TensorDataType type) const;
 };
 
 class Operator : public ZelkOpBase {

@@ -8,9 +8,9 @@ namespace {
 
 RecordExtents Innermost(const std::vector<uint32_t>& values, uint32_t filler) {
   RecordExtents result;
-  result.fill(filler);
-  const auto count = static_cast<std::ptrdiff_t>(std::min(values.size(), result.size()));
-  std::copy(values.end() - count, values.end(), result.end() - count);
+  for (size_t back = 1; back <= result.size(); ++back) {
+    result[result.size() - back] = back <= values.size() ? values[values.size() - back] : filler;
+  }
   return result;
 }
 

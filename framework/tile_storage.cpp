@@ -21,11 +21,10 @@ bool HasDenseRows(const TileTensorInfo_V2_0& operand) {
 
 uint64_t StorageOffset(const TileTensorInfo_V2_0& operand) {
   const std::vector<uint32_t>&offsets = operand.offset.offsets, &pitch = operand.pitch.dims;
-  uint64_t start = 0;
-  for (size_t i = 0; i < offsets.size(); ++i) {
-    uint64_t stride = 1;
-    for (size_t j = i + 1; j < pitch.size(); ++j) stride *= static_cast<int32_t>(pitch[j]);
-    start += static_cast<int32_t>(offsets[i]) * stride;
+  uint64_t start = 0, stride = 1;
+  for (size_t i = std::max(offsets.size(), pitch.size()); i-- > 0;) {
+    if (i < offsets.size()) start += static_cast<int32_t>(offsets[i]) * stride;
+    if (i < pitch.size()) stride *= static_cast<int32_t>(pitch[i]);
   }
   return start;
 }

@@ -13,8 +13,11 @@ struct PartCheck {
   const char* function;
 
   bool operator()(const char* path, const void* part) const {
-    if (part) [[likely]]
-      return true;
+    return part != nullptr || Report(function, path);
+  }
+
+ private:
+  [[gnu::cold]] static bool Report(const char* function, const char* path) {
     PrintLine("ERROR: ZELKOpSerializer::", function, ": pointer to ", path,
               " is nullptr. Return object from default constructor.");
     return false;

@@ -56,7 +56,8 @@ TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
   KeptLog log(4);
   EXPECT_FALSE(host.Generate(job).starts_with("refused"));
   EXPECT_EQ(log.Take(),
-            "ERROR: vlxapi_tile_exp::GenKernels: input 0 takes 32 bytes of a memory that has 8\n");
+            "ERROR: vlxapi_tile_exp::GenKernels: an operand of 1x8 takes 32 bytes of a memory that "
+            "has 8\n");
 }
 
 }  // namespace
