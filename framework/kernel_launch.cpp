@@ -128,8 +128,7 @@ bool Bind(const cl::Kernel& kernel, const KernelLaunch& launch, const LaunchLog&
                                       {"<outcome>", status == CL_SUCCESS ? "success" : "fail"}});
     }
     if (status == CL_SUCCESS) continue;
-    return log.Refuse(TextOf("argument ", i, " (", argument, ")"),
-                      RefusalOf(argument, *launch.words),
+    return log.Refuse("argument " + std::to_string(i), RefusalOf(argument, *launch.words),
                       {{"<argument>", argument.name()},
                        {"<group>", argument.group()},
                        {"<index>", std::to_string(i)}},

@@ -145,7 +145,8 @@ void CopyRectWithPitch(const cl::BatchVLX& batch, MemoryObject& src, MemoryObjec
       name.empty() ? nullptr : name.c_str());
   if (status != CL_SUCCESS) {
     ZELK_LOG(ERROR) << "The device refuses the copy \"" << name << "\" of " << copyShape.DebugStr()
-                    << " from " << srcPitch.DebugStr() << " to " << dstPitch.DebugStr();
+                    << " from " << srcPitch.DebugStr() << " to " << dstPitch.DebugStr()
+                    << ", err: " << status;
     Abort("CopyRectVLX fail ", status);
   }
   if (copied == nullptr) PrintLine("CopyRectVLX fail: nothing was appended");

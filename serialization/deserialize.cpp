@@ -13,11 +13,13 @@ struct PartCheck {
   const char* function;
 
   bool operator()(const char* path, const void* part) const {
-    return part != nullptr || Report(function, path);
+    if (part) [[likely]]
+      return true;
+    return Report(function, path);
   }
 
  private:
-  [[gnu::cold]] static bool Report(const char* function, const char* path) {
+  [[gnu::cold, gnu::noinline]] static bool Report(const char* function, const char* path) {
     PrintLine("ERROR: ZELKOpSerializer::", function, ": pointer to ", path,
               " is nullptr. Return object from default constructor.");
     return false;

@@ -328,14 +328,14 @@ TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
        {1, 4, 3, 32},
        usual,
        "[VLX NN] MaxPool2D::GenKernels: an input stored in 1x4x3x32 doesn't hold the windows of "
-       "1x2x2x32: is its padding missing?"},
+       "1x2x2x32: is a row or padding missing?"},
       {kMaxPool,
        0,
        1,
        {2, 3, 4, 32},
        {2, 2, 2, 32},
        "[VLX NN] MaxPool2D::GenKernels: an input stored in 2x3x4x32 doesn't hold the windows of "
-       "2x2x2x32: is its padding missing?"},
+       "2x2x2x32: is a row or padding missing?"},
   };
   for (const auto& c : cases) {
     Pool pool{c.opcode, Type::Int8, 1, c.output_scale, c.zero_point, 0};

@@ -77,6 +77,10 @@ TEST_F(ReshapeTileTest, NothingMovesWithinOneMemory) {
   ASSERT_EQ(host_.events.size(), 1u);  // what is done when the elements are there
   EXPECT_EQ(host_.events[0](), host_.wait_events[0]());
 
+  TileJob_V2_0 nowhere = host_.MakeJob(Tile{{{kNoMemory, {3, 4}}}, {{kNoMemory, {12}}}});
+  nowhere.outputs[0].memhdl = nowhere.inputs[0].memhdl;
+  EXPECT_DEATH(host_.Generate(nowhere), "AddCopyBufferVLX:, err: -38");
+
   job.outputs[0].offset.offsets = {1};
   KeptLog log(4);
   EXPECT_EQ(host_.Generate(job), "refused");

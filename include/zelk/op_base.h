@@ -73,7 +73,7 @@ class ZelkOpBase : public ZelkOpAllocator {
   // too.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, which may be null, and to `events`,
-  // which may not, those that tell when all of it is done.
+  // which may not, those that tell when all of it is done: none if there is nothing to wait for.
   virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                           BatchEvents* events, const TileJob_V2_0& job) = 0;
   virtual void SetTileInfo(const TileInfo_V2_0& info) { tile_info = info; }

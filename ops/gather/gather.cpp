@@ -148,13 +148,17 @@ bool Gather::ReserveMemory(const std::vector<Shape_V2_0>& inputs) {
   return Reserve(memory_pool_, "local_mem_pool", size);
 }
 
-// Whether the output has the data's elements, with one for each index along the axis.
-bool Gather::MakesOutput(const Tile& tile) const {
+// Whether the output has room for the data's elements, with one for each index along the axis: a
+// hand-written kernel writes all of them. A generated one needs inputs that are cut like the
+// output.
+bool Gather::FitsOutput(const Tile& tile) const {
   const Shape_V2_0 &data = tile.job.inputs[0].shape, &indices = tile.job.inputs[1].shape;
   const Shape_V2_0& output = tile.job.outputs[0].shape;
   const size_t back = RankOf(op_info.inputs[0]) - axis_;
   const uint64_t gathered = back <= data.dims.size() ? data.dims[data.dims.size() - back] : 1;
-  return ElementCount(output) * gathered == ElementCount(data) * ElementCount(indices) ||
+  const uint64_t room = ElementCount(output) * gathered;
+  const uint64_t made = ElementCount(data) * ElementCount(indices);
+  return made == room || (axis_ == 0 && made < room) ||
          tile.Refuse("indices of ", indices.DebugStr(), " don't fit data of ", data.DebugStr(),
                      " and an output of ", output.DebugStr());
 }
@@ -162,7 +166,7 @@ bool Gather::MakesOutput(const Tile& tile) const {
 bool Gather::Generate(const Tile& tile) {
   if (!FitsFourDimensions(tile)) return false;
   // The device reads the sizes of a dynamic tile.
-  if ((axis_ != 0 || !IsDynamic(op_info)) && !MakesOutput(tile)) return false;
+  if ((axis_ != 0 || !IsDynamic(op_info)) && !FitsOutput(tile)) return false;
   return axis_ == 0 ? GenKernelsForCL(tile) : GenKernelsForHalide(tile);
 }
 

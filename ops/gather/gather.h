@@ -30,7 +30,7 @@ class Gather : public Operator {
     return axis_ != 0 || !IsDynamic(op_info) || (of_input && i == 0);
   }
   bool Generate(const Tile& tile) override;
-  bool MakesOutput(const Tile& tile) const;
+  bool FitsOutput(const Tile& tile) const;
 
   bool GenKernelsForCL(const Tile& tile);
   bool GenKernelsForHalide(const Tile& tile);

@@ -68,7 +68,7 @@ bool HoldsWindows(const Tile& tile, const PoolingWindow& window) {
   };
   return (holds(1, window.width) && (windows[3] == 1 || holds(2, window.height))) ||
          tile.Refuse("an input stored in ", input.pitch.DebugStr(), " doesn't hold the windows of ",
-                     output.shape.DebugStr(), ": is its padding missing?");
+                     output.shape.DebugStr(), ": is a row or padding missing?");
 }
 
 // What a kernel does besides pooling.

@@ -194,10 +194,6 @@ class Reduce : public Operator {
     if (!HasShortStrides(tile) || !IsReserved(temporary_)) return false;
     const std::optional<ReducedTile> reduced = axes_.Describe(tile);
     if (!reduced) return false;
-    if (temporary_ != kNoMemoryHandle && axes_.RemainingCount(input.shape) > temporary_count_) {
-      return tile.Refuse("the internal memory was requested for ", temporary_count_,
-                         " results, not for those of a tile of ", input.shape.DebugStr());
-    }
     const KernelExtents offset = InnermostFirst(input.src_offset);
     const KernelExtents &in = reduced->input_strides, &out = reduced->output_strides;
     const TileInfo4D param4D{reduced->input_extents, reduced->output_extents,
@@ -205,6 +201,12 @@ class Reduce : public Operator {
                              offset.entries,         axes_.Reduce(offset, 0).entries};
     const TilePosition position(param4D, axes_, op_info.inputs[0].shape);
     const Buffers buffers{tile.Map(input), tile.Map(output), tile.Map(temporary_)};
+    // The host may have given more than it was asked for, and say so.
+    const uint64_t room = std::max<uint64_t>(temporary_count_, buffers.temporary.object().mem_size);
+    if (buffers.temporary.kind() != kNoMemory && axes_.RemainingCount(input.shape) > room) {
+      return tile.Refuse("the internal memory was requested for ", temporary_count_,
+                         " results, not for those of a tile of ", input.shape.DebugStr());
+    }
     tile.log("<name>::flag:", {{"", [&] { return buffers.BuildCLFlags(op_info); }}});
 
     ArgumentList arguments = {{"0", buffers.source.placed()},

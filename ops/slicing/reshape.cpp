@@ -80,7 +80,7 @@ class Reshape : public CopyingOperator {
                                HoldsWhole(destination, output, op_info.outputs[0])) ||
                               SpacingOf(input) == SpacingOf(output);
     if (!moves_in_one) return tile.Refuse("padding keeps the tile from moving in one piece");
-    if (input.memhdl == output.memhdl) return StaysInPlace(tile);
+    if (input.memhdl == output.memhdl && source.kind() != kNoMemory) return StaysInPlace(tile);
 
     const uint64_t size = std::min(source.object().mem_size, destination.object().mem_size);
     tile.log("Reshape copy ", {{"mem_size=", size}});
