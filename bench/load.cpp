@@ -13,5 +13,5 @@ int main(int, char** arguments) {
     std::fprintf(stderr, "%s\n", dlerror());
     return 1;
   }
-  std::printf("%.1f\n", taken.count());
+  std::printf("%.0f\n", taken.count());
 }
