@@ -1,33 +1,36 @@
-# cmake -DKERNEL_DIR=folder-or-empty -DOUT=folder -DHEADERS=folder -P embed.cmake
+# cmake -DOUT=folder -DHEADERS=folder -P embed.cmake
 #
 # Writes kernels.S, with a sorted table of the programs, and the header zelk/kernel_binaries.h from
 # programs.txt, whose lines read
 #   NAME header|executable SIZE|- KERNEL...
-# NAME.bin of the folder is embedded as it is (a name in a namespace: its last part); a program
-# without a file becomes a stand-in of the given size. Where the folder lacks single ones, operators
-# don't find them in the table and run the empty kernel: a device may refuse a stand-in.
+# Where OUT has a link "programs", NAME.bin of its folder is embedded as it is (a name in a namespace:
+# its last part). A program without a file becomes a stand-in of the given size. A device refuses
+# stand-ins, so the table of a folder lacks them: operators then run the empty kernel.
 cmake_policy(VERSION 3.25)
+include("${CMAKE_CURRENT_LIST_DIR}/check_program.cmake")
 set(smallest 612)
-if(KERNEL_DIR)
-  include("${CMAKE_CURRENT_LIST_DIR}/check_programs.cmake")
+
+file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
+set(link "${OUT}/programs")
+set(folder "")
+if(IS_SYMLINK "${link}")
+  file(READ_SYMLINK "${link}" folder)
+  file(GLOB files RELATIVE "${link}" "${link}/*.bin")
+  if(NOT files)
+    message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${folder}")
+  endif()
+  list(TRANSFORM programs REPLACE "^(.*::)?([^ ]+) .*" "\\2.bin" OUTPUT_VARIABLE known_files)
+  list(REMOVE_ITEM files ${known_files})
+  if(files)
+    list(JOIN files "\n  " names)
+    message(FATAL_ERROR "No device programs have the names of these files in ${folder}:\n  ${names}")
+  endif()
 endif()
 
-# What includes the file is built anew only when it changes.
-function(write_if_new file content)
-  set(old "")
-  if(EXISTS "${file}")
-    file(READ "${file}" old)
-  endif()
-  if(NOT old STREQUAL content)
-    file(WRITE "${file}" "${content}")
-  endif()
-endfunction()
-
-set(assembly "#include \"stand_ins.inc\"\n")
+set(assembly "#include \"kernels/stand_ins.inc\"\n")
 set(global "")
 set(operators "")
 set(table "")
-file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
 set(stand_ins "")
 foreach(program IN LISTS programs)
   string(REGEX MATCH "^([^ ]+) ([^ ]+) ([^ ]+) (.+)$" matched "${program}")
@@ -45,11 +48,12 @@ foreach(program IN LISTS programs)
     set(symbol "${name}")
   endif()
 
-  set(file "${KERNEL_DIR}/${name}.bin")
-  if(KERNEL_DIR AND EXISTS "${file}")
+  set(file "${folder}/${name}.bin")
+  if(folder AND EXISTS "${file}")
+    check_program(${kind} "${file}")
     file(SIZE "${file}" size)
     file(MD5 "${file}" hash)  # so that kernels.S changes with it
-    string(APPEND assembly "real_program ${symbol}, ${size}, \"${file}\"  /* ${hash} */\n")
+    string(APPEND assembly "real_program ${symbol}, ${size}, \"${link}/${name}.bin\"  /* ${hash} */\n")
   else()
     list(APPEND stand_ins "${name}")
     if(size STREQUAL "-")
@@ -61,22 +65,28 @@ foreach(program IN LISTS programs)
   endif()
   string(APPEND ${declarations} "extern const unsigned char ${name}[${size}];\n")
   if(NOT program MATCHES "^brivon::zelk::ops::empty_test_bin "  # a copy of the other
-     AND (NOT KERNEL_DIR OR EXISTS "${file}" OR name STREQUAL "empty_test_bin"))
+     AND (NOT folder OR EXISTS "${file}" OR name STREQUAL "empty_test_bin"))
     list(APPEND table "table_entry ${name}, ${symbol}, ${size}\n")
   endif()
 endforeach()
 
-if(KERNEL_DIR AND stand_ins)
-  list(LENGTH stand_ins count)
+if(folder AND stand_ins)
+  list(REMOVE_DUPLICATES stand_ins)
   list(JOIN stand_ins "\n  " names)
-  message(NOTICE "${count} device programs have no file in ${KERNEL_DIR}:\n  ${names}")
+  message(STATUS "Device programs that ${folder} lacks:\n  ${names}")
+  if("empty_test_bin" IN_LIST stand_ins)
+    message(STATUS "In place of them, a device ends the process: the empty kernel, empty_test_bin, is missing, too")
+  else()
+    message(STATUS "In place of them, operators run the empty kernel")
+  endif()
 endif()
 
+# Files that wouldn't change are left alone, and with them what is built from them.
 list(SORT table)
 string(CONCAT table ${table})
-write_if_new("${OUT}/kernels.S"
-  "${assembly}begin_table\n${table}end_table\n.section .note.GNU-stack,\"\",%progbits\n")
-write_if_new("${HEADERS}/zelk/kernel_binaries.h"
+file(CONFIGURE OUTPUT "${OUT}/kernels.S" @ONLY
+  CONTENT "${assembly}begin_table\n${table}end_table\n.section .note.GNU-stack,\"\",%progbits\n")
+file(CONFIGURE OUTPUT "${HEADERS}/zelk/kernel_binaries.h" @ONLY CONTENT
   "// Generated: every device program, with its size in this build of the library. A host that uses them is\n\
 // compiled anew with each.\n#pragma once\n\
 ${global}\nnamespace brivon::zelk::ops {\n${operators}}  // namespace brivon::zelk::ops\n")

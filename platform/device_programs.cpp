@@ -49,7 +49,8 @@ std::string ArrayName(const unsigned char* program) {
   return name.substr(name.rfind(':') + 1);
 }
 
-// A stand-in says behind its header: "stand-in", its name, its kernels. Others stay closed.
+// A stand-in says behind its header: "stand-in", its name, its kernels. Others stay closed: they have
+// the kernels that a test added, or any.
 void ReadProgram(Program& program, const unsigned char* binary, std::size_t size,
                  std::size_t header_size) {
   const unsigned char* body = binary + header_size;
@@ -57,6 +58,7 @@ void ReadProgram(Program& program, const unsigned char* binary, std::size_t size
   std::string word;
   if (!(words >> word) || word != "stand-in") {
     program.name = ArrayName(binary);
+    if (auto added = AddedKernels(program.name); !added.empty()) program.kernels = std::move(added);
     return;
   }
   words >> program.name;

@@ -49,7 +49,7 @@ void NameBuffer(void* buffer, std::string name);
 void RefuseNext(std::string_view entry_point, int status, int after = 0);
 
 // Lets the program of that name hold one more kernel until LiveObjects is asked: for kernels that
-// no program brings yet.
+// no program brings yet. A real program, which doesn't tell its kernels, then holds no others.
 void AddKernel(std::string_view program, std::string kernel);
 
 // "" when the host gave back every handle; else a line for each kind with its count ("kernel 2").

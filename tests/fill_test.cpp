@@ -195,6 +195,7 @@ class DynamicFillTest : public testing::Test {
 TEST_F(DynamicFillTest, IsRefusedWhileNoProgramHoldsItsKernel) {
   flatbuf::ZelkOpSerializer serializer;
   EXPECT_FALSE(OpApiV2_isDynamicShapeSupportedFn(serializer.SerializeZelkOpInfo(info_)));
+  zelk_platform::AddKernel("fill_u32_dram_bin", "fill");
   KeptLog log(4);
   for (int call = 0; call < 2; ++call) {
     EXPECT_EQ(host_.Generate(job_), "refused");

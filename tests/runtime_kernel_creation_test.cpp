@@ -43,6 +43,7 @@ class RuntimeKernelCreationTest : public testing::Test {
 };
 
 TEST_F(RuntimeKernelCreationTest, DeviceProgramsGiveTheirKernelsOrEndTheProcess) {
+  zelk_platform::AddKernel("empty_test_bin", "empty");
   const auto* header = reinterpret_cast<const char*>(::empty_test_bin);
   const auto* executable = reinterpret_cast<const char*>(argmax_s8_bin);
   const auto from_header = [&](size_t size, const char* name) {
