@@ -49,8 +49,8 @@ std::string ArrayName(const unsigned char* program) {
   return name.substr(name.rfind(':') + 1);
 }
 
-// A stand-in says behind its header: "stand-in", its name, its kernels. Others stay closed: they have
-// the kernels that a test added, or any.
+// A stand-in says behind its header: "stand-in", its name, its kernels. Others stay closed: they
+// have the kernels that a test added, or any.
 void ReadProgram(Program& program, const unsigned char* binary, std::size_t size,
                  std::size_t header_size) {
   const unsigned char* body = binary + header_size;
