@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "tests/kept_log.h"
+#include "tests/rewording_host.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -116,7 +117,7 @@ struct Grid {
 class Compiler {
  public:
   Compiler(const ZelkOpInfo_V2_0& info, Random& random, std::ostream& transcript,
-           const NetworkOptions& options, KeptLog& log);
+           const NetworkOptions& options, KeptLog& log, uint32_t seed);
 
   NetworkResult Run();
 
@@ -143,7 +144,7 @@ class Compiler {
   const NetworkOptions options_;
   NetworkResult result_;
   KeptLog& log_;
-  Host host_;
+  RewordingHost host_;
   TileInfo_V2_0 proposal_;
   Grid grid_;
   std::vector<MemoryType> kinds_;  // of memory that operands lie in
@@ -151,8 +152,13 @@ class Compiler {
 };
 
 Compiler::Compiler(const ZelkOpInfo_V2_0& info, Random& random, std::ostream& transcript,
-                   const NetworkOptions& options, KeptLog& log)
-    : info_(info), random_(random), transcript_(transcript), options_(options), log_(log) {
+                   const NetworkOptions& options, KeptLog& log, uint32_t seed)
+    : info_(info),
+      random_(random),
+      transcript_(transcript),
+      options_(options),
+      log_(log),
+      host_(info, options.in_other_words ? std::optional(seed) : std::nullopt) {
   host_.Create(info);
   const Storage shared = options.shares_memory ? kWithinTensor : kDense;
   input_storage_ = output_storage_ = random.Pick({kDense, kPreferredPitch, shared});
@@ -433,7 +439,7 @@ NetworkResult RunRandomNetwork(const RandomOperator& op, uint32_t seed, std::ost
     for (uint32_t i = 0; i < 6; ++i) transcript << OpApiV2_isActivationSupportedFn(buffer, i);
     transcript << ", dynamic shapes " << OpApiV2_isDynamicShapeSupportedFn(buffer)
                << ", high addresses " << OpApiV2_isHighAddrSupportedFn(buffer) << "\n";
-    return Compiler(info, random, transcript, options, log).Run();
+    return Compiler(info, random, transcript, options, log, seed).Run();
   }
   return {};
 }

@@ -31,6 +31,8 @@ struct NetworkOptions {
   bool hands_over_more = false;
   // To say that the model left sizes open which are there by now.
   bool opens_sizes = false;
+  // To write tiles in more dimensions than tensors have, and without what goes without saying.
+  bool in_other_words = false;
 };
 
 struct NetworkResult {

@@ -103,6 +103,19 @@ TEST_P(RandomNetworksTest, SizesThatAreThereCount) {
   }
 }
 
+TEST_P(RandomNetworksTest, OtherWordsGetTheSameAnswers) {
+  NetworkOptions options;
+  Expected(options);
+  NetworkOptions reworded = options;
+  reworded.in_other_words = true;
+  for (uint32_t seed = 0; seed < 50; ++seed) {
+    std::ostringstream usual, other;
+    RunRandomNetwork(GetParam(), seed, usual, options);
+    RunRandomNetwork(GetParam(), seed, other, reworded);
+    ASSERT_EQ(usual.str(), other.str());
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(All, RandomNetworksTest, testing::ValuesIn(RandomOperators()),
                          [](const auto& info) { return info.param.name; });
 
