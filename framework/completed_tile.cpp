@@ -19,18 +19,21 @@ bool HasOneElement(const Tensor_V2_0& tensor, bool may_be_dynamic) {
          std::all_of(dims.begin(), dims.end(), [](uint32_t d) { return d == 1; });
 }
 
-// As a host may write that it leaves a pitch out, with ones in front for further dimensions.
-bool IsZero(const Shape_V2_0& pitch) {
-  const std::vector<uint32_t>& dims = pitch.dims;
-  const auto first = std::find_if(dims.begin(), dims.end(), [](uint32_t d) { return d != 1; });
-  return dims.empty() ||
-         (first != dims.end() && std::all_of(first, dims.end(), [](uint32_t d) { return d == 0; }));
+// A host may write a pitch that it leaves out as zeros, and put ones in front for further
+// dimensions. Ones alone are a pitch only where the tile has no more elements.
+bool LacksPitch(const TileTensorInfo_V2_0& operand) {
+  const std::vector<uint32_t>&shape = operand.shape.dims, &pitch = operand.pitch.dims;
+  const bool is_one =
+      !pitch.empty() && std::count(pitch.begin(), pitch.end(), 1u) == std::ssize(pitch);
+  const auto has_more = [](uint32_t d) { return d > 1 && d != kDynamicDimension; };
+  return is_one ? std::any_of(shape.begin(), shape.end(), has_more)
+                : std::all_of(pitch.begin(), pitch.end(), [](uint32_t d) { return d <= 1; });
 }
 
 bool IsComplete(const TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank) {
   const size_t rank = operand.shape.dims.size();
   return rank > 0 && rank <= LargestRank(tensor, known_rank) && operand.pitch.dims.size() == rank &&
-         operand.offset.offsets.size() == rank && !IsZero(operand.pitch);
+         operand.offset.offsets.size() == rank && !LacksPitch(operand);
 }
 
 void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
@@ -47,7 +50,7 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
     shape = tensor.shape.dims;
     if (shape.empty()) shape = {1};
   }
-  if (IsZero(operand.pitch)) pitch.clear();
+  if (LacksPitch(operand)) pitch.clear();
   // Pitch and offsets may know more dimensions. The tile has a single element along them.
   const size_t rank_elsewhere =
       std::max(std::min(pitch.size(), largest_rank), std::min(offsets.size(), known_rank));

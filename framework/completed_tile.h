@@ -13,8 +13,9 @@ namespace brivon::zelk::ops {
 
 // The tile as operators read it. Nothing when it is like that already, as most are:
 //
-// - The shape stands for a missing pitch or one of zeros, zeros stand for missing offsets, and the
-//   tensor's shape for that of a constant or of a single element, unless that may be dynamic.
+// - The shape stands for a missing pitch, or one of zeros or of ones alone, zeros stand for missing
+//   offsets, and the tensor's shape for that of a constant or of a single element, unless that may
+//   be dynamic.
 // - Shape, pitch and offsets have one rank. A dimension that only the shape lacks is 1 there; an
 //   outer one of 1 goes, unless the tensor has it or the kernels know so many.
 // - There are no inputs beyond the known ones, and no outputs beyond those of the description.

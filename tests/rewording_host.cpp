@@ -54,7 +54,7 @@ void RewordingHost::Reword(TileTensorInfo_V2_0& operand) {
   if (entries_ > 0 && pitch == operand.shape.dims && random_.OneIn(3)) {
     pitch.assign(random_.OneIn(2) ? pitch.size() : 0, 0);
   }
-  if (!pitch.empty()) Reword(operand.pitch);
+  Reword(operand.pitch);
   Reword(operand.shape);
   Reword(operand.offset);
   Reword(operand.src_offset);
