@@ -57,14 +57,13 @@ bool BroadcastsTo(const Shape_V2_0& input, const Shape_V2_0& output) {
 
 // The part of such an input that an output tile needs.
 ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
-  const auto& [shape, offset] = output_tile;
+  const auto [shape, offset] = CompleteTile(output_tile);
   ShapeOffset tile(input, {});
   tile.second.offsets.assign(input.dims.size(), 0);
   for (size_t back = 1; back <= input.dims.size(); ++back) {
     const size_t d = input.dims.size() - back;
     if (input.dims[d] == 1 || back > shape.dims.size()) continue;
     tile.first.dims[d] = shape.dims[shape.dims.size() - back];
-    if (back > offset.offsets.size()) continue;  // left out, so 0
     tile.second.offsets[d] = offset.offsets[offset.offsets.size() - back];
   }
   return tile;

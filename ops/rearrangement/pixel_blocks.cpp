@@ -56,7 +56,7 @@ std::vector<ShapeOffset> PixelBlockOperator::OutputTiles(const std::vector<Shape
                     << "width and channels";
     return {};
   }
-  std::vector<ShapeOffset> outputs = {CompleteTile(inputs[0], rank)};
+  std::vector<ShapeOffset> outputs = {CompleteTile(inputs[0])};
   for (auto* entries : {&outputs[0].first.dims, &outputs[0].second.offsets}) {
     MovePixels(std::span(*entries).subspan(rank - 3).first<3>());
   }
