@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "framework/completed_tile.h"
@@ -16,6 +17,24 @@ ZelkOpInfo_V2_0 WithKnownShapes(ZelkOpInfo_V2_0 info) {
   for (Tensor_V2_0& input : info.inputs) input.shape = KnownShape(input);
   for (Tensor_V2_0& output : info.outputs) output.shape = KnownShape(output);
   return info;
+}
+
+struct OperandPlace {
+  bool is_input;
+  size_t index;  // behind the last one for an operand of no list
+};
+
+// Told by its address, since a tile may have thousands.
+OperandPlace PlaceOf(const TileTensorInfo_V2_0& operand, const TileJob_V2_0& job) {
+  const auto index_in = [&](const std::vector<TileTensorInfo_V2_0>& operands) {
+    const TileTensorInfo_V2_0 *first = operands.data(), *end = first + operands.size();
+    const std::less<> precedes;  // unlike <, also for pointers into different lists
+    const bool is_there = !precedes(&operand, first) && precedes(&operand, end);
+    return is_there ? static_cast<size_t>(&operand - first) : operands.size();
+  };
+  const size_t input = index_in(job.inputs);
+  const bool is_input = input < job.inputs.size();
+  return {is_input, is_input ? input : index_in(job.outputs)};
 }
 
 }  // namespace
@@ -200,7 +219,7 @@ bool Operator::AddConstant(const char* constant_name, const void* contents, size
 
 MappedMemory Tile::Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset) const {
   MappedMemory memory(op.MemoryInterface(), operand.memhdl, byte_offset);
-  CheckSize(memory, operand, TypeOf(operand));
+  CheckSize(memory, operand, TypeOf(operand), byte_offset);
   return memory;
 }
 
@@ -213,22 +232,21 @@ MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataTyp
 MappedMemory Tile::Map(uint64_t handle) const { return {op.MemoryInterface(), handle}; }
 
 TensorDataType Tile::TypeOf(const TileTensorInfo_V2_0& operand) const {
-  const ZelkOpInfo_V2_0& info = op.GetOpInfo();
-  for (size_t i = 0; i < std::min(job.inputs.size(), info.inputs.size()); ++i) {
-    if (&job.inputs[i] == &operand) return info.inputs[i].type;
-  }
-  for (size_t i = 0; i < info.outputs.size(); ++i) {
-    if (&job.outputs[i] == &operand) return info.outputs[i].type;
-  }
-  return TensorDataType::Invalid;
+  const auto [is_input, index] = PlaceOf(operand, job);
+  const std::vector<Tensor_V2_0>& tensors =
+      is_input ? op.GetOpInfo().inputs : op.GetOpInfo().outputs;
+  return index < tensors.size() ? tensors[index].type : TensorDataType::Invalid;
 }
 
 void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
-                     TensorDataType type) const {
+                     TensorDataType type, uint64_t byte_offset) const {
   const uint64_t size = memory.object().mem_size;  // 0 where the host doesn't say
   const uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
   const uint64_t needed = count * ElementSize(type);
-  if (size == 0 || needed <= size) return;
+  // A host may count from the mapped byte on.
+  if (size == 0 || needed <= size + byte_offset) return;
+  const auto [is_input, index] = PlaceOf(operand, job);
+  if (!op.ReadsSize(is_input, index)) return;
   ZELK_LOG(ERROR) << op.name() << "::GenKernels: an operand of " << operand.shape.DebugStr()
                   << " takes " << needed << " bytes of a memory that has " << size;
 }

@@ -85,7 +85,7 @@ struct Tile {
   TensorDataType TypeOf(const TileTensorInfo_V2_0& operand) const;
   // Says in an ERROR line if a memory is smaller than its operand.
   void CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
-                 TensorDataType type) const;
+                 TensorDataType type, uint64_t byte_offset = 0) const;
 };
 
 class Operator : public ZelkOpBase {

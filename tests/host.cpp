@@ -244,7 +244,8 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
   EXPECT_LT(memhdl, memories_.size()) << "an operator asked for memory that it was never given";
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
-  return {memory.kind, memory.size, used_size, SubBuffer(memory.general, byte_offset),
+  // The size from that byte on: of all that hosts tell, the least.
+  return {memory.kind, memory.size - byte_offset, used_size, SubBuffer(memory.general, byte_offset),
           SubBuffer(memory.fast, byte_offset)};
 }
 

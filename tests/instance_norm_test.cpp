@@ -176,6 +176,16 @@ TEST_F(InstanceNormTest, GammaAndBetaFollowTheChannels) {
   }
 }
 
+TEST_F(InstanceNormTest, GammaAndBetaMayFillTheirMemory) {
+  host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
+  TileJob_V2_0 job = host_.MakeJob(ChannelTile(16));
+  job.inputs[1].memhdl = job.inputs[2].memhdl =
+      host_.MakeJob({{{kL1, {10}}}, {}}).inputs[0].memhdl;  // 80 bytes
+  KeptLog log(4);
+  for (int tile = 0; tile < 2; ++tile) EXPECT_NE(host_.Generate(job), "refused");
+  EXPECT_EQ(log.Take(), "");
+}
+
 TEST_F(InstanceNormTest, AnOperatorInitialisedAgainBeginsWithTheFirstChannel) {
   host_.Create(Describe(Float16, {1, 3, 4, 40}, 40));
   for (int i = 0; i < 2; ++i) {

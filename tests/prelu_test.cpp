@@ -134,6 +134,10 @@ TEST(PReluTest, ASingleSlopeNeedsNoSize) {
     job.inputs[1].shape.dims = size;
     EXPECT_EQ(host.Generate(job), launch);
   }
+  job.inputs[1].shape.dims = {4, 192};  // more than its memory holds
+  KeptLog log(4);
+  host.Generate(job);
+  EXPECT_EQ(log.Take(), "");
 }
 
 // The data is cut while alpha stays whole, or is cut less.
