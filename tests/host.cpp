@@ -198,9 +198,10 @@ TileJob_V2_0 Host::MakeJob(const Tile& tile) {
 std::string Host::Generate(const Tile& tile, uint32_t op) { return Generate(MakeJob(tile), op); }
 
 std::string Host::Generate(const TileJob_V2_0& job, uint32_t op) {
-  events.clear();
+  if (!keeps_one_list) events.clear();
   const bool answer = OpApiV2_genKernels(context_, op, serializer_.SerializeOpenCLInfo(clinfo_),
-                                         &wait_events, &events, serializer_.SerializeTileJob(job));
+                                         keeps_one_list ? &events : &wait_events, &events,
+                                         serializer_.SerializeTileJob(job));
   const std::string text = zelk_platform::BatchText(clinfo_.batch());
   const std::string appended = text.substr(shown_);
   shown_ = text.size();

@@ -132,6 +132,7 @@ class Host : private HostMemoryInterface {
 
   BatchEvents wait_events;                   // of the next tiles
   BatchEvents events;                        // of the last tile
+  bool keeps_one_list = false;               // of all events, for which each tile waits
   bool gives_memory = true;                  // whether operators get a host memory interface
   bool gives_constants = true;               // whether that has room for constants of their own
   std::string requests;                      // a line for each internal memory: "name type size"

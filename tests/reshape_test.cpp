@@ -88,6 +88,22 @@ TEST_F(ReshapeTileTest, NothingMovesWithinOneMemory) {
             "ERROR: [VLX NN] Reshape::GenKernels: no copy moves a tile within its memory\n");
 }
 
+TEST_F(ReshapeTileTest, HostsThatWaitForAllTheirEventsKeepAShortList) {
+  TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kDram, {12}}}});
+  host_.Generate(job);
+  host_.wait_events = host_.events;
+  job.outputs[0].memhdl = job.inputs[0].memhdl;
+  for (int i = 0; i < 12; ++i) {
+    host_.Generate(job);
+    host_.wait_events.insert(host_.wait_events.end(), host_.events.begin(), host_.events.end());
+  }
+  EXPECT_EQ(host_.wait_events.size(), 13u);
+
+  host_.keeps_one_list = true;
+  host_.Generate(job);
+  EXPECT_EQ(host_.events.size(), 1u);
+}
+
 TEST_F(ReshapeTileTest, TheWholeLogOfATile) {
   const TileJob_V2_0 job = host_.MakeJob(Tile{{{kDram, {3, 4}}}, {{kL1, {12}}}, {1}, {2}});
   KeptLog log(1);

@@ -1,6 +1,7 @@
 // The same elements in the same order under a new shape: one copy from the start of one memory to
 // the start of the other.
 #include <algorithm>
+#include <set>
 
 #include "framework/record_extents.h"
 #include "framework/registration.h"
@@ -100,8 +101,11 @@ class Reshape : public CopyingOperator {
     if (StorageOffset(tile.job.inputs[0]) != StorageOffset(tile.job.outputs[0])) {
       return tile.Refuse("no copy moves a tile within its memory");
     }
-    const BatchEvents waits = tile.target.CopyWaits();
-    tile.target.events->insert(tile.target.events->end(), waits.begin(), waits.end());
+    if (tile.target.wait_events == tile.target.events) return true;  // the host has them
+    std::set<cl_batch_event_vlx> known;  // a host that waits for all it has may name some twice
+    for (const cl::BatchEventVLX& wait : tile.target.CopyWaits()) {
+      if (known.insert(wait()).second) tile.target.events->push_back(wait);
+    }
     return true;
   }
 };
