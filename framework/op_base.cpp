@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "framework/completed_tile.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
 #include "framework/tile_position.h"
@@ -11,20 +10,22 @@
 namespace brivon::zelk::ops {
 namespace {
 
-bool IsWhole(Shape_V2_0 tile, const Shape_V2_0& tensor) {
-  DropAddedOnes(tile.dims, tensor.dims.size());
-  return tile.dims == tensor.dims;
+// A host may put further dimensions of 1 in front of the tensor's own.
+bool IsWhole(const Shape_V2_0& tile, const Shape_V2_0& tensor) {
+  const std::vector<uint32_t>&dims = tile.dims, &whole = tensor.dims;
+  const auto own = dims.end() - static_cast<std::ptrdiff_t>(std::min(dims.size(), whole.size()));
+  return std::count(dims.begin(), own, 1u) == own - dims.begin() &&
+         std::equal(own, dims.end(), whole.begin(), whole.end());
 }
 
-// The tiles of one side of an operator, told from those the host chose for the other side: whole
-// tensors when the host's tiles are whole, otherwise the host's first tile for each. A host that
-// adds outer dimensions of 1 gets them, too.
-std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
-                                     const std::vector<Tensor_V2_0>& given_tensors,
-                                     const std::vector<Tensor_V2_0>& other_tensors,
-                                     bool may_be_dynamic) {
-  const auto shape_of = [=](const Tensor_V2_0& tensor) -> const Shape_V2_0& {
-    return may_be_dynamic ? KnownShape(tensor) : tensor.shape;
+// The tile of a tensor on one side of an operator, told from those the host chose for the other
+// side: the whole tensor when the host's tiles are whole, otherwise the host's first tile. A host
+// that adds outer dimensions of 1 gets them, too.
+ShapeOffset FollowTiles(const std::vector<ShapeOffset>& given,
+                        const std::vector<Tensor_V2_0>& given_tensors, const Tensor_V2_0& tensor,
+                        bool may_be_dynamic) {
+  const auto shape_of = [=](const Tensor_V2_0& t) -> const Shape_V2_0& {
+    return may_be_dynamic ? KnownShape(t) : t.shape;
   };
   bool whole = given.size() <= given_tensors.size();
   for (size_t i = 0; whole && i < given.size(); ++i) {
@@ -32,17 +33,14 @@ std::vector<ShapeOffset> FollowTiles(const std::vector<ShapeOffset>& given,
     const Shape_V2_0& shape = given[i].first;
     whole = IsWhole(shape, given_tensors[i].shape) || IsWhole(shape, shape_of(given_tensors[i]));
   }
-  if (!whole) return std::vector<ShapeOffset>(other_tensors.size(), given.front());
+  if (!whole) return given.front();
+  std::vector<uint32_t> dims = shape_of(tensor).dims;
   const size_t given_rank = given.empty() ? 0 : given[0].first.dims.size();
-  const bool adds_ones = !given.empty() && given_rank > shape_of(given_tensors[0]).dims.size();
-  std::vector<ShapeOffset> result;
-  for (const Tensor_V2_0& tensor : other_tensors) {
-    std::vector<uint32_t> dims = shape_of(tensor).dims;
-    const size_t rank = adds_ones ? std::max(dims.size(), given_rank) : dims.size();
-    dims.insert(dims.begin(), rank - dims.size(), 1);
-    result.push_back({{{dims}}, {{std::vector<uint32_t>(rank)}}});
+  if (given_rank > dims.size() && given_rank > shape_of(given_tensors[0]).dims.size()) {
+    dims.insert(dims.begin(), given_rank - dims.size(), 1);
   }
-  return result;
+  const size_t rank = dims.size();
+  return {{{std::move(dims)}}, {{std::vector<uint32_t>(rank)}}};
 }
 
 // Whether every element of the output has its element in the input, which may repeat.
@@ -55,16 +53,16 @@ bool BroadcastsTo(const Shape_V2_0& input, const Shape_V2_0& output) {
   return true;
 }
 
-// The part of such an input that an output tile needs.
+// The part of such an input that an output tile needs. Offsets that the host leaves out are 0.
 ShapeOffset InputTile(const Shape_V2_0& input, const ShapeOffset& output_tile) {
-  const auto [shape, offset] = CompleteTile(output_tile);
-  ShapeOffset tile(input, {});
-  tile.second.offsets.assign(input.dims.size(), 0);
-  for (size_t back = 1; back <= input.dims.size(); ++back) {
+  const std::vector<uint32_t>& shape = output_tile.first.dims;
+  const std::vector<uint32_t>& offsets = output_tile.second.offsets;
+  ShapeOffset tile(input, {{std::vector<uint32_t>(input.dims.size())}});
+  for (size_t back = 1; back <= std::min(input.dims.size(), shape.size()); ++back) {
     const size_t d = input.dims.size() - back;
-    if (input.dims[d] == 1 || back > shape.dims.size()) continue;
-    tile.first.dims[d] = shape.dims[shape.dims.size() - back];
-    tile.second.offsets[d] = offset.offsets[offset.offsets.size() - back];
+    if (input.dims[d] == 1) continue;
+    tile.first.dims[d] = shape[shape.size() - back];
+    if (back <= offsets.size()) tile.second.offsets[d] = offsets[offsets.size() - back];
   }
   return tile;
 }
@@ -96,18 +94,27 @@ ZelkOpInfo_V2_0 ZelkOpBase::GetGivenOpInfo() const {
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<ShapeOffset>& inputs) {
-  return FollowTiles(inputs, op_info.inputs, op_info.outputs, may_be_dynamic);
+  std::vector<ShapeOffset> outputs;
+  outputs.reserve(op_info.outputs.size());
+  for (const Tensor_V2_0& output : op_info.outputs) {
+    outputs.push_back(FollowTiles(inputs, op_info.inputs, output, may_be_dynamic));
+  }
+  return outputs;
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
-  std::vector<ShapeOffset> inputs =
-      FollowTiles(outputs, op_info.outputs, op_info.inputs, may_be_dynamic);
-  if (outputs.empty() || op_info.outputs.empty()) return inputs;
-  for (size_t i = 0; i < inputs.size(); ++i) {
+  const auto lies_in_output = [&](const Tensor_V2_0& input) {
     // The present size of a dynamic input doesn't tell what repeats.
-    if (may_be_dynamic && HasDynamicShape(op_info.inputs[i])) continue;
-    const Shape_V2_0& input = op_info.inputs[i].shape;
-    if (BroadcastsTo(input, op_info.outputs[0].shape)) inputs[i] = InputTile(input, outputs[0]);
+    return !outputs.empty() && !op_info.outputs.empty() &&
+           !(may_be_dynamic && HasDynamicShape(input)) &&
+           BroadcastsTo(input.shape, op_info.outputs[0].shape);
+  };
+  std::vector<ShapeOffset> inputs;
+  inputs.reserve(op_info.inputs.size());
+  for (const Tensor_V2_0& input : op_info.inputs) {
+    inputs.push_back(lies_in_output(input)
+                         ? InputTile(input.shape, outputs[0])
+                         : FollowTiles(outputs, op_info.outputs, input, may_be_dynamic));
   }
   return inputs;
 }

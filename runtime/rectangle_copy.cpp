@@ -60,6 +60,7 @@ std::vector<Dimension> MergeWhole(const Shape_V2_0& srcPitch, const Offset_V2_0&
                                   const Shape_V2_0& dstPitch, const Offset_V2_0& dstOffset,
                                   const Shape_V2_0& copyShape) {
   std::vector<Dimension> dimensions;
+  dimensions.reserve(srcPitch.dims.size());
   for (size_t i = 0; i < srcPitch.dims.size(); ++i) {
     const uint64_t pitch = srcPitch.dims[i];
     if (i > 0 && pitch == dstPitch.dims[i] && pitch == copyShape.dims[i] &&
