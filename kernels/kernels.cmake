@@ -1,22 +1,35 @@
 # The device programs as one assembly file, and a header for hosts that declares each array with its
 # size.
-set(generated "${PROJECT_BINARY_DIR}/generated")
-set(generated_headers "${PROJECT_BINARY_DIR}/include")
-
-# A link to their folder, since the assembler, among others, can't read every path.
-file(MAKE_DIRECTORY "${generated}")
-file(REMOVE "${generated}/programs")
-if(ZELK_KERNEL_DIR)
-  file(CREATE_LINK "${ZELK_KERNEL_DIR}" "${generated}/programs" SYMBOLIC)
-else()
-  install(CODE "message(\"The library holds stand-ins for all device programs: ZELK_KERNEL_DIR names no folder\")")
+if(DEFINED CACHE{ZELK_KERNEL_DIR})  # a relative path begins where cmake is called, even one given as :PATH
+  set_property(CACHE ZELK_KERNEL_DIR PROPERTY TYPE UNINITIALIZED)
 endif()
+set(ZELK_KERNEL_DIR "" CACHE PATH "Folder with the device programs (NAME.bin); a program without a file gets a stand-in")
 
 # Looks at the programs in each build: they come with the times that their makers gave them.
-set(embed_programs "${CMAKE_COMMAND}" "-DOUT=${generated}" "-DHEADERS=${generated_headers}"
-  -P "${CMAKE_CURRENT_LIST_DIR}/embed.cmake")
-execute_process(COMMAND ${embed_programs} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)  # tells what is wrong early
-add_custom_target(zelk_programs COMMAND ${embed_programs}
-  BYPRODUCTS "${generated}/kernels.S" "${generated_headers}/zelk/kernel_binaries.h"
-  COMMENT "Embedding the device programs" VERBATIM)
-set(zelk_kernel_sources "${generated}/kernels.S" "${generated_headers}/zelk/kernel_binaries.h")
+function(embed_device_programs library)
+  set(assembly "${PROJECT_BINARY_DIR}/generated/kernels.S")
+  set(headers "${PROJECT_BINARY_DIR}/include")
+  set(header "${headers}/zelk/kernel_binaries.h")
+  set(embed "${CMAKE_COMMAND}" "-DOUT=${PROJECT_BINARY_DIR}/generated" "-DHEADERS=${headers}"
+    "-DKERNEL_DIR=${ZELK_KERNEL_DIR}" -P "${CMAKE_CURRENT_FUNCTION_LIST_DIR}/embed.cmake")
+  execute_process(COMMAND ${embed} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)  # tells what is wrong early
+  add_custom_target(zelk_programs COMMAND ${embed} BYPRODUCTS "${assembly}" "${header}"
+    COMMENT "Embedding the device programs" VERBATIM)
+  add_dependencies(${library} zelk_programs)
+  target_sources(${library} PRIVATE "${assembly}" "${header}")
+  target_include_directories(${library} PUBLIC "${headers}")
+
+  # A new configuration, or a build that stops halfway, changes both and leaves the library as it was:
+  # so those that it was linked with are installed.
+  set(linked "${PROJECT_BINARY_DIR}/linked")
+  add_custom_command(TARGET ${library} POST_BUILD
+    COMMAND "${CMAKE_COMMAND}" -E make_directory "${linked}/zelk"
+    COMMAND "${CMAKE_COMMAND}" -E copy "${assembly}" "${header}" "${linked}/zelk" VERBATIM)
+  install(DIRECTORY "${linked}/" TYPE INCLUDE FILES_MATCHING PATTERN "*.h")
+  install(CODE [[
+    file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/linked/zelk/kernels.S" programs REGEX "^real_program " LIMIT_COUNT 1)
+    if(NOT programs)
+      message("The library holds stand-ins for all device programs: it was built without ZELK_KERNEL_DIR")
+    endif()
+  ]])
+endfunction()

@@ -5,9 +5,9 @@ cmake_policy(VERSION 3.25)
 function(expect_answer expected name bytes)
   file(REMOVE_RECURSE "${FOLDER}")
   file(MAKE_DIRECTORY "${FOLDER}/made elsewhere")
-  file(CREATE_LINK "${FOLDER}/made elsewhere" "${FOLDER}/programs" SYMBOLIC)
-  execute_process(COMMAND printf "${bytes}" OUTPUT_FILE "${FOLDER}/programs/${name}" COMMAND_ERROR_IS_FATAL ANY)
-  execute_process(COMMAND "${CMAKE_COMMAND}" "-DOUT=${FOLDER}" "-DHEADERS=${FOLDER}" -P "${EMBED}"
+  execute_process(COMMAND printf "${bytes}" OUTPUT_FILE "${FOLDER}/made elsewhere/${name}" COMMAND_ERROR_IS_FATAL ANY)
+  execute_process(COMMAND "${CMAKE_COMMAND}" "-DOUT=${FOLDER}" "-DHEADERS=${FOLDER}"
+    "-DKERNEL_DIR=${FOLDER}/made elsewhere" -P "${EMBED}"
     OUTPUT_VARIABLE answer ERROR_VARIABLE answer)
   string(REGEX REPLACE "[ \n]+" " " answer "${answer}")  # messages are wrapped
   if(NOT answer MATCHES "${expected}")
