@@ -43,7 +43,7 @@ void ElementwiseTemplate::ProposeTiles() {
   const auto axis = static_cast<int32_t>(op_info.outputs[0].shape.dims.size()) - 1;
   const size_t whole = SmallestDimension(inputs[0].shape, 0);
   if (!is_broadcast_) {
-    return ProposeBasicTiles({inputs.size(), BasicTile(inputs[0].shape, whole)}, axis);
+    return ProposeBasicTiles(std::vector(inputs.size(), BasicTile(inputs[0].shape, whole)), axis);
   }
   // Only the largest input is cut; the others are small enough to stay whole.
   const auto largest = std::max_element(inputs.begin(), inputs.end(),

@@ -169,7 +169,7 @@ Library LoadZELKRuntimeSO() {
   if (Library library = Current(opened.runtime)) return library;
   const std::string file = RuntimeFileName();
   if (file.empty()) {
-    PrintError("zelk_runtime_api error: unexpexted zelk runtime library name %s\n", file.c_str());
+    PrintError("zelk_runtime_api error: unexpexted zelk runtime library name \n");
     return nullptr;
   }
   void* handle = dlopen(file.c_str(), gb_fyb_dlopen_global ? RTLD_LAZY | RTLD_GLOBAL : RTLD_LAZY);

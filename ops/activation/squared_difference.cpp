@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "engines/binary_support_check.h"
-#include "engines/halide_common.h"
+#include "engines/rescaling.h"
 #include "framework/option_text.h"
 #include "framework/quantisation.h"
 #include "framework/registration.h"
@@ -14,7 +14,7 @@ namespace brivon::zelk::ops {
 namespace {
 
 // Floating-point kernels take the block as well and ignore it.
-struct QuantParams {
+struct QuantisationBlock {
   int32_t output_lowest;
   int32_t output_highest;
   int32_t input0_offset;
@@ -28,7 +28,7 @@ struct QuantParams {
   int32_t output_right_shift;
   int32_t left_shift;
 };
-static_assert(sizeof(QuantParams) == 48);
+static_assert(sizeof(QuantisationBlock) == 48);
 
 // What the multipliers stand for: both inputs are brought to twice the larger input scale.
 struct ScaleRatios {
@@ -42,24 +42,25 @@ struct ScaleRatios {
   }
 };
 
-QuantParams Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
-                     const Tensor_V2_0& output) {
-  QuantParams params{};
-  const StoredRange range(output.type);
-  params.output_lowest = range.lowest;
-  params.output_highest = range.highest;
-  params.input0_offset = NegatedZeroPoint(input0);
-  params.input1_offset = NegatedZeroPoint(input1);
-  params.output_offset = FirstZeroPoint(output);
-  params.left_shift = 7;
+QuantisationBlock Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
+                           const Tensor_V2_0& output) {
   const ScaleRatios real(input0, input1, output);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input0, &params.input0_multiplier,
-                                                    &params.input0_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.input1, &params.input1_multiplier,
-                                                    &params.input1_right_shift);
-  HalideCommon::QuantizeMultiplierSmallerThanOneExp(real.output, &params.output_multiplier,
-                                                    &params.output_right_shift);
-  return params;
+  const Rescaling first(NegatedZeroPoint(input0), real.input0);
+  const Rescaling second(NegatedZeroPoint(input1), real.input1);
+  const Rescaling result(FirstZeroPoint(output), real.output);
+  const StoredRange range(output.type);
+  return {.output_lowest = range.lowest,
+          .output_highest = range.highest,
+          .input0_offset = first.offset,
+          .input1_offset = second.offset,
+          .output_offset = result.offset,
+          .input0_multiplier = first.multiplier,
+          .input1_multiplier = second.multiplier,
+          .output_multiplier = result.multiplier,
+          .input0_right_shift = first.right_shift,
+          .input1_right_shift = second.right_shift,
+          .output_right_shift = result.right_shift,
+          .left_shift = 7};
 }
 
 bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
@@ -167,7 +168,7 @@ class SquaredDifference : public Operator {
                         .words = &kWords});
   }
 
-  QuantParams quant_params_{};
+  QuantisationBlock quant_params_{};
 };
 
 static const ZelkOpRegistry<SquaredDifference> registry(BuiltinOperator::SQUARED_DIFFERENCE);

@@ -24,7 +24,6 @@ std::optional<DetectionOptions> ReadBuiltinOptions(SupportCheck& check) {
 std::optional<DetectionOptions> ReadCustomOptions(SupportCheck& check) {
   DetectionOptions options;
   options.mDetectionsPerClass = 50;
-  options.mUseRegularNms = true;
   options.mNmsScoreThreshold = 1.6f;  // above every score
   const nlohmann::json given = ParseCustomOptions(check.info());
   GetCustOpt(given, "max_classes_per_detection", options.mMaxClassesPerDetection);

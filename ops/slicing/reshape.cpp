@@ -41,8 +41,8 @@ std::vector<Run> SpacingOf(const TileTensorInfo_V2_0& operand) {
 }
 
 // Whether the tile lies in the memory of its whole tensor, which has no gaps.
-bool HoldsWhole(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
-                const Tensor_V2_0& tensor) {
+bool LiesInItsWholeTensor(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
+                          const Tensor_V2_0& tensor) {
   const std::vector<uint32_t>&pitch = operand.pitch.dims, &shape = tensor.shape.dims;
   const auto inner = static_cast<std::ptrdiff_t>(std::min(pitch.size() - 1, shape.size()));
   return std::equal(pitch.end() - inner, pitch.end(), shape.end() - inner) &&
@@ -77,8 +77,8 @@ class Reshape : public CopyingOperator {
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
     const MappedMemory source = tile.Map(input), destination = tile.Map(output);
     const bool moves_in_one = (IsDense(input) && IsDense(output)) ||
-                              (HoldsWhole(source, input, op_info.inputs[0]) &&
-                               HoldsWhole(destination, output, op_info.outputs[0])) ||
+                              (LiesInItsWholeTensor(source, input, op_info.inputs[0]) &&
+                               LiesInItsWholeTensor(destination, output, op_info.outputs[0])) ||
                               SpacingOf(input) == SpacingOf(output);
     if (!moves_in_one) return tile.Refuse("padding keeps the tile from moving in one piece");
     if (input.memhdl == output.memhdl && source.kind() != kNoMemory) return StaysInPlace(tile);
