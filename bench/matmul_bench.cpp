@@ -3,10 +3,9 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
-#include <cstdlib>
-#include <iostream>
 #include <map>
 
+#include "bench/steps.h"
 #include "framework/kernel_launch.h"
 #include "tests/open_device.h"
 #include "zelk/op_api_v2.h"
@@ -17,12 +16,6 @@ namespace {
 // 1024 x 1024 x 1024, and the pieces that the library cuts it into.
 constexpr uint32_t kSize = 1024, kRows = 32, kColumns = 64;
 constexpr uint32_t kLaunches = (kSize / kRows) * (kSize / kColumns);
-
-void Check(bool succeeded, const char* step) {
-  if (succeeded) return;
-  std::cerr << step << " failed\n";
-  std::exit(1);
-}
 
 class Product : private HostMemoryInterface {
  public:
@@ -38,7 +31,6 @@ class Product : private HostMemoryInterface {
   MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t) override;
   void* AddProprietaryConstTensor(uint32_t, int32_t, std::string) override { return table_; }
 
-  void RenewBatch();
   cl_mem Buffer(const char* name) const { return buffers_[handles_.at(name)](); }
 
   flatbuf::ZelkOpSerializer serializer_;
@@ -108,20 +100,11 @@ uint64_t Product::AllocateMemory(uint32_t, int32_t size, std::pair<int32_t, int3
 }
 
 MemoryObject Product::MapMemoryObject(uint64_t memhdl, uint64_t) {
-  const cl_mem buffer = buffers_[memhdl]();
-  clRetainMemObject(buffer);
-  clRetainMemObject(buffer);
-  return {kL1Memory, 0, 0, buffer, buffer};
-}
-
-void Product::RenewBatch() {
-  events_.clear();  // each keeps its batch
-  clinfo_.batch = static_cast<cl_batch_vlx>(clCreateBatchVLXJEXT_SYS(
-      clinfo_.context(), clinfo_.device(), clinfo_.command_queue(), nullptr, nullptr));
+  return MapInL1(buffers_[memhdl], 0);
 }
 
 void Product::AppendThroughLibrary() {
-  RenewBatch();
+  RenewBatch(clinfo_, events_);
   Check(OpApiV2_requestInternalMemory(context_, 0, shapes_buffer_), "Planning");
   Check(OpApiV2_genKernels(context_, 0, clinfo_buffer_, &wait_events_, &events_, job_buffer_),
         "Generating the product");
@@ -156,7 +139,7 @@ void Product::AppendDirectly() {
     arguments.emplace_back(size, 1);
   }
 
-  RenewBatch();
+  RenewBatch(clinfo_, events_);
   const WorkSize work = AllComputeUnits(clinfo_.device);
   cl_int status = CL_SUCCESS;
   const auto append = [&](const Copy& command, std::initializer_list<cl_batch_event_vlx> waits,

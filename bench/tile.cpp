@@ -1,10 +1,9 @@
 #include "bench/tile.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <iostream>
 #include <sstream>
 
+#include "bench/steps.h"
 #include "framework/kernel_cache.h"
 #include "platform/device_runtime.h"
 #include "tests/open_device.h"
@@ -14,12 +13,6 @@ namespace {
 
 const std::vector<uint32_t> kDimensions = {1, 16, 32, 64};
 constexpr size_t kElements = 16 * 32 * 64;
-
-void Check(bool succeeded, const char* step) {
-  if (succeeded) return;
-  std::cerr << step << " failed\n";
-  std::exit(1);
-}
 
 Tensor_V2_0 MakeTensor(TensorDataType type) {
   Tensor_V2_0 tensor;
@@ -42,7 +35,7 @@ std::array<size_t, 3> ReadSizes(std::istream& text, cl_uint& dimensions) {
 }  // namespace
 
 Tile::Tile(const TiledOperator& op) : clinfo_(test::OpenDevice()) {
-  info_.opcode = op.opcode;
+  info_.opcode = static_cast<int32_t>(op.opcode);
   info_.inputs.assign(op.input_count, MakeTensor(TensorDataType::Int8));
   info_.outputs = {MakeTensor(op.output_type)};
 
@@ -89,17 +82,10 @@ void Tile::AskForOutputTile() {
   Check(OpApiV2_getOutputShapeOffset(context_, 0, input_tiles_buffer_, &answer), "Planning");
 }
 
-void Tile::RenewBatch() {
-  events_.clear();  // each keeps its batch
-  clinfo_.batch = static_cast<cl_batch_vlx>(clCreateBatchVLXJEXT_SYS(
-      clinfo_.context(), clinfo_.device(), clinfo_.command_queue(), nullptr, nullptr));
-}
+void Tile::RenewBatch() { bench::RenewBatch(clinfo_, events_); }
 
 MemoryObject Tile::MapMemoryObject(uint64_t memhdl, uint64_t) {
-  const cl_mem buffer = operands_[memhdl]();
-  clRetainMemObject(buffer);
-  clRetainMemObject(buffer);
-  return {kL1Memory, kElements, 0, buffer, buffer};
+  return MapInL1(operands_[memhdl], kElements);
 }
 
 void Tile::AppendThroughLibrary() {

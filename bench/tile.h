@@ -14,13 +14,15 @@ namespace brivon::zelk::ops::bench {
 
 struct TiledOperator {
   const char* name;
-  int32_t opcode;
+  BuiltinOperator opcode;
   size_t input_count;  // of type Int8
   TensorDataType output_type;
 };
-inline constexpr TiledOperator kAdd{"Add", 0, 2, TensorDataType::Int8};
-inline constexpr TiledOperator kGreater{"Greater", 61, 2, TensorDataType::Bool};
-inline constexpr TiledOperator kActivation{"Activation", 19, 1, TensorDataType::Int8};  // ReLU
+inline constexpr TiledOperator kAdd{"Add", BuiltinOperator::ADD, 2, TensorDataType::Int8};
+inline constexpr TiledOperator kGreater{"Greater", BuiltinOperator::GREATER, 2,
+                                        TensorDataType::Bool};
+inline constexpr TiledOperator kActivation{"Activation", BuiltinOperator::RELU, 1,
+                                           TensorDataType::Int8};
 
 class Tile : private HostMemoryInterface {
  public:
