@@ -8,13 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kLogistic = 14;
-constexpr int kRelu = 19;
-constexpr int kReluN1To1 = 20;
-constexpr int kRelu6 = 21;
-constexpr int kTanh = 28;
-constexpr int kHardSwish = 117;
-
 const std::vector<uint32_t> kShape = {2, 3, 4, 300};  // dense: 7200 elements in one run
 
 TEST(ActivationTest, ReasonsOfTheSupportCheck) {
@@ -29,38 +22,38 @@ TEST(ActivationTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 bare = MakeTensor(Type::Int8, {1, 8, 8, 16});
 
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensors inputs, outputs;
     const char* reason;
   } cases[] = {
-      {kRelu, {i8, i8}, {i8}, "Input number(2) is not supported!"},
-      {kRelu, {i8}, {}, "Output number(0) is not supported!"},
-      {kRelu, {I8({})}, {I8({})}, "Input shape dimension(0) is not supported!"},
-      {kRelu, {i8}, {I8({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
-      {kRelu6, {f32}, {f32}, "Input data type(Float32) is not supported!"},
-      {kRelu, {i8}, {u8}, "Input data type is not equal to output data type"},
-      {kRelu, {I8({4, 0})}, {i8}, "Output shape dimension(4) is not supported!"},
-      {kRelu, {I8({4, 0})}, {I8({4, 1})}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
-      {kRelu,
+      {RELU, {i8, i8}, {i8}, "Input number(2) is not supported!"},
+      {RELU, {i8}, {}, "Output number(0) is not supported!"},
+      {RELU, {I8({})}, {I8({})}, "Input shape dimension(0) is not supported!"},
+      {RELU, {i8}, {I8({8, 8, 16})}, "Output shape dimension(3) is not supported!"},
+      {RELU6, {f32}, {f32}, "Input data type(Float32) is not supported!"},
+      {RELU, {i8}, {u8}, "Input data type is not equal to output data type"},
+      {RELU, {I8({4, 0})}, {i8}, "Output shape dimension(4) is not supported!"},
+      {RELU, {I8({4, 0})}, {I8({4, 1})}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {RELU,
        {I8({4, 1})},
        {I8({131073, 1})},
        "Dim 0 of Output 0(131073) is not between 1 and 131072"},
-      {kRelu, {I8({kDynamicDimension, 1})}, {I8({131072, 1})}, ""},
-      {kRelu, {i8}, {two_scales}, "Input 0 quant parms is not equal to output 0 quant parms"},
-      {kRelu, {bare}, {bare}, "Input 0 has no scale"},
-      {kLogistic, {i8}, {i8}, "outputScale is not equal to 1.f/256"},
-      {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputZeroPoint is not equal to -128"},
-      {kLogistic, {i8}, {output(Type::Int8, 1 / 256.f, -128)}, ""},
-      {kLogistic, {u8}, {output(Type::UInt8, 1 / 256.f, 9)}, "outputZeroPoint is not equal to 0"},
-      {kLogistic, {u8}, {output(Type::UInt8, 1 / 256.f, 0)}, ""},
-      {kTanh, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputScale is not equal to 1.f/128"},
-      {kTanh, {i8}, {output(Type::Int8, 1 / 128.f, 128)}, "outputZeroPoint is not equal to 0"},
-      {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 0)}, "outputZeroPoint is not equal to 128"},
-      {kTanh, {u8}, {output(Type::UInt8, 1 / 128.f, 128)}, ""},
-      {kTanh, {bare}, {output(Type::Int8, 1 / 128.f, 0)}, "Input 0 has no scale"},
-      {kTanh, {f32}, {f32}, ""},
-      {kHardSwish, {i8}, {two_scales}, ""},
-      {kHardSwish, {i8}, {bare}, "Output 0 has no scale"},
+      {RELU, {I8({kDynamicDimension, 1})}, {I8({131072, 1})}, ""},
+      {RELU, {i8}, {two_scales}, "Input 0 quant parms is not equal to output 0 quant parms"},
+      {RELU, {bare}, {bare}, "Input 0 has no scale"},
+      {LOGISTIC, {i8}, {i8}, "outputScale is not equal to 1.f/256"},
+      {LOGISTIC, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputZeroPoint is not equal to -128"},
+      {LOGISTIC, {i8}, {output(Type::Int8, 1 / 256.f, -128)}, ""},
+      {LOGISTIC, {u8}, {output(Type::UInt8, 1 / 256.f, 9)}, "outputZeroPoint is not equal to 0"},
+      {LOGISTIC, {u8}, {output(Type::UInt8, 1 / 256.f, 0)}, ""},
+      {TANH, {i8}, {output(Type::Int8, 1 / 256.f, 0)}, "outputScale is not equal to 1.f/128"},
+      {TANH, {i8}, {output(Type::Int8, 1 / 128.f, 128)}, "outputZeroPoint is not equal to 0"},
+      {TANH, {u8}, {output(Type::UInt8, 1 / 128.f, 0)}, "outputZeroPoint is not equal to 128"},
+      {TANH, {u8}, {output(Type::UInt8, 1 / 128.f, 128)}, ""},
+      {TANH, {bare}, {output(Type::Int8, 1 / 128.f, 0)}, "Input 0 has no scale"},
+      {TANH, {f32}, {f32}, ""},
+      {HARD_SWISH, {i8}, {two_scales}, ""},
+      {HARD_SWISH, {i8}, {bare}, "Output 0 has no scale"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason) << c.opcode;
@@ -77,32 +70,32 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
   const std::string half = Word(0.5f), two_hundred_fifty_six = Word(256.0f);
 
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensor_V2_0 input, output;
     std::string program, kernel, arguments;
   } cases[] = {
-      {kRelu, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
+      {RELU, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
        "u32 56, u8 32, u8 251, u8 127, u16 64507, u16 32639"},
-      {kRelu6, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
+      {RELU6, tensor(Type::Int8, 0.1f, -5), tensor(Type::Int8, 0.1f, -5), "relu_i8", "relu",
        "u32 56, u8 32, u8 251, u8 55, u16 64507, u16 14135"},
-      {kReluN1To1, tensor(Type::UInt8, 1 / 128.f, 128), tensor(Type::UInt8, 1 / 128.f, 128),
+      {RELU_N1_TO_1, tensor(Type::UInt8, 1 / 128.f, 128), tensor(Type::UInt8, 1 / 128.f, 128),
        "relu_u8", "relu", "u32 56, u8 32, u8 0, u8 255, u16 0, u16 65535"},
-      {kLogistic, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 1 / 256.f, -128), "logistic_i8",
+      {LOGISTIC, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 1 / 256.f, -128), "logistic_i8",
        "logistic",
        "u32 112, u8 32, u16 3, u16 65408, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
-      {kLogistic, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 1 / 256.f, 0), "logistic_u8",
+      {LOGISTIC, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 1 / 256.f, 0), "logistic_u8",
        "logistic",
        "u32 112, u8 32, u16 3, u16 0, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
-      {kHardSwish, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.25f, 4), "hardSwish_i8",
+      {HARD_SWISH, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.25f, 4), "hardSwish_i8",
        "hardSwish", "u32 112, u8 32, " + swish},
-      {kHardSwish, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 0.25f, 4), "hardSwish_u8",
+      {HARD_SWISH, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 0.25f, 4), "hardSwish_u8",
        "hardSwish", "u32 112, u8 32, " + swish},
-      {kTanh, tensor(Type::Int8, 1 / 128.f, 3), tensor(Type::Int8, 1 / 128.f, 0), "tanh_i8", "tanh",
+      {TANH, tensor(Type::Int8, 1 / 128.f, 3), tensor(Type::Int8, 1 / 128.f, 0), "tanh_i8", "tanh",
        "u32 112, u8 32, u16 3, u16 0, u32 960, u8 5, u16 16384, u8 1"},
-      {kTanh, tensor(Type::UInt8, 1 / 128.f, 3), tensor(Type::UInt8, 1 / 128.f, 128), "tanh_u8",
+      {TANH, tensor(Type::UInt8, 1 / 128.f, 3), tensor(Type::UInt8, 1 / 128.f, 128), "tanh_u8",
        "tanh", "u32 112, u8 32, u16 3, u16 128, u32 960, u8 5, u16 16384, u8 1"},
-      {kTanh, f16, f16, "tanh_fp_fp16", "tanh_fp", "u32 112, u8 32, u8 1"},
-      {kTanh, f32, f32, "tanh_fp_fp32", "tanh_fp", "u32 112, u8 32, u8 1"},
+      {TANH, f16, f16, "tanh_fp_fp16", "tanh_fp", "u32 112, u8 32, u8 1"},
+      {TANH, f32, f32, "tanh_fp_fp32", "tanh_fp", "u32 112, u8 32, u8 1"},
   };
   for (const auto& c : cases) {
     Host host;
@@ -121,17 +114,17 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
 TEST(ActivationTest, TheLogTellsWhatATileLaunches) {
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {64});
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensor_V2_0 input, output;
     const char* lines;
   } cases[] = {
-      {kLogistic, MakeTensor(Type::UInt8, {64}, 0.5f, 3),
+      {LOGISTIC, MakeTensor(Type::UInt8, {64}, 0.5f, 3),
        MakeTensor(Type::UInt8, {64}, 1 / 256.f, 0),
        "DEBUG: [VLX NN] Activation::flag: -DADDR_SPACE_SRC=__fast_global "
        "-DUREG_SPACE_SRC=uni_fast_global_uchar_ptr_t -DADDR_SPACE_DST=__fast_global "
        "-DUREG_SPACE_DST=uni_fast_global_uchar_ptr_t -DASYM_U8 -cl-restrict-access\n"
        "DEBUG: [VLX NN] Activation::GenKernels: tileRank=1\n"},
-      {kTanh, f16, f16,
+      {TANH, f16, f16,
        "DEBUG: [VLX NN] Activation::flag: -DADDR_SPACE_SRC=__fast_global "
        "-DUREG_SPACE_SRC=uni_fast_global_half_ptr_t -DADDR_SPACE_DST=__fast_global "
        "-DUREG_SPACE_DST=uni_fast_global_half_ptr_t -DFLOAT16 -cl-restrict-access\n"},
@@ -149,7 +142,7 @@ TEST(ActivationTest, TheLogTellsWhatATileLaunches) {
 TEST(ActivationTest, BoundsStayInsideTheType) {
   const Tensor_V2_0 fine = MakeTensor(Type::Int8, {64}, 1e-30f, 0);
   Host host;
-  host.Create(Describe(kReluN1To1, {fine}, {fine}));
+  host.Create(Describe(RELU_N1_TO_1, {fine}, {fine}));
   EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u8 128, u8 127,"),
             std::string::npos);
 }
@@ -158,7 +151,7 @@ TEST(ActivationTest, ATanhMultiplierThatRoundsToOneKeepsItsSign) {
   const Tensor_V2_0 output = MakeTensor(Type::Int8, {64}, 1 / 128.f, 0);
   const float just_below = std::nextafter(1 / 128.f, 0.0f);
   Host host;
-  host.Create(Describe(kTanh, {MakeTensor(Type::Int8, {64}, just_below, 0)}, {output}));
+  host.Create(Describe(TANH, {MakeTensor(Type::Int8, {64}, just_below, 0)}, {output}));
   EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u32 960, u8 5, u16 16384,"),
             std::string::npos);
 }
@@ -167,7 +160,7 @@ TEST(ActivationTest, ATypeWithoutKernelIsRefused) {
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {64});
   KeptLog log(3);
   Host host;
-  host.Create(Describe(kHardSwish, {f32}, {f32}));
+  host.Create(Describe(HARD_SWISH, {f32}, {f32}));
   EXPECT_EQ(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}), "refused");
   EXPECT_EQ(log.Take(),
             "ERROR: [VLX NN] Activation: no kernel serves the operator: "

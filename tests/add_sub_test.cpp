@@ -16,7 +16,7 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-TEST(AddSubTest, SupportedDescriptions) {
+TEST(AddSubTest, ReasonsOfTheSupportCheck) {
   const std::string add_multiplier =
       "[Halide][Add] _real_output_multiplier must be > 0.0 and < 1.0";
   const std::string sub_multiplier =
@@ -42,41 +42,41 @@ TEST(AddSubTest, SupportedDescriptions) {
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {8, 3}, 0.5f, 0);
 
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
-      {kAdd, {a, a}, {a}, ""},
-      {kSub, {a, a}, {a}, ""},
-      {kAdd, {f16, f16}, {f16}, ""},
-      {kAdd, {f32, f32}, {f32}, ""},
-      {kSub, {f32, f32}, {f32}, "Input data type(Float32) is not supported!"},
-      {kAdd, {a, a, a}, {a}, "Input number(3) is not supported!"},
-      {kSub, {a, a}, {}, "Output number(0) is not supported!"},
-      {kAdd, {a, I8({1, 1, 1, 1, 2})}, {a}, "Input shape dimension(5) is not supported!"},
-      {kAdd, {a, a}, {I8({})}, "Output shape dimension(0) is not supported!"},
-      {kAdd, {a, a}, {of_type(Type::Bool, {8, 3})}, "Output data type(bool) is not supported!"},
-      {kSub, {a, a}, {u8}, "Input data type is not equal to output data type"},
-      {kAdd, {a, f32}, {a}, "Input data type is not equal to output data type"},
-      {kAdd, {a, I8({8, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
-      {kAdd, {a, a}, {I8({8, 131073})}, "Dim 1 of Output 0(131073) is not between 1 and 131072"},
-      {kAdd, {a, a}, {b}, "Input shape0(8x3) is not equal to output shape0(8x4)"},
-      {kSub, {a, b}, {a}, "Input shape1(8x4) is not equal to output shape0(8x3)"},
-      {kAdd, {a, I8({3})}, {I8({7, 7, 7})}, ""},  // broadcasting inputs decide the shape
-      {kAdd, {a, a}, {I8({8, 3}, 0x1p-20f)}, add_multiplier},
-      {kSub, {a, a}, {I8({8, 3}, 0.0f)}, sub_multiplier},
-      {kAdd, {a, nan}, {a}, add_multiplier},
-      {kSub, {nan, a}, {a}, sub_multiplier},
-      {kSub, {I8({8, 3}, 0.0f), I8({8, 3}, 0.0f)}, {I8({8, 3}, 0.0f)}, sub_multiplier},
-      {kAdd, {u8, bare}, {u8}, "Input 1 has no scale"},
-      {kSub, {a, a}, {scale_only}, ""},
-      {kAdd, {a, scales}, {a}, several},
-      {kSub, {scales, scales}, {a}, several},
-      {kAdd, {scales, scales}, {scales}, ""},
-      {kAdd, {scales, scales_only}, {scales}, ""},
-      {kSub, {a, alike}, {a}, ""},
-      {kSub, {zero_points, zero_points}, {zero_points}, several},
-      {kAdd, {a, I8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
+      {ADD, {a, a}, {a}, ""},
+      {SUB, {a, a}, {a}, ""},
+      {ADD, {f16, f16}, {f16}, ""},
+      {ADD, {f32, f32}, {f32}, ""},
+      {SUB, {f32, f32}, {f32}, "Input data type(Float32) is not supported!"},
+      {ADD, {a, a, a}, {a}, "Input number(3) is not supported!"},
+      {SUB, {a, a}, {}, "Output number(0) is not supported!"},
+      {ADD, {a, I8({1, 1, 1, 1, 2})}, {a}, "Input shape dimension(5) is not supported!"},
+      {ADD, {a, a}, {I8({})}, "Output shape dimension(0) is not supported!"},
+      {ADD, {a, a}, {of_type(Type::Bool, {8, 3})}, "Output data type(bool) is not supported!"},
+      {SUB, {a, a}, {u8}, "Input data type is not equal to output data type"},
+      {ADD, {a, f32}, {a}, "Input data type is not equal to output data type"},
+      {ADD, {a, I8({8, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {ADD, {a, a}, {I8({8, 131073})}, "Dim 1 of Output 0(131073) is not between 1 and 131072"},
+      {ADD, {a, a}, {b}, "Input shape0(8x3) is not equal to output shape0(8x4)"},
+      {SUB, {a, b}, {a}, "Input shape1(8x4) is not equal to output shape0(8x3)"},
+      {ADD, {a, I8({3})}, {I8({7, 7, 7})}, ""},  // broadcasting inputs decide the shape
+      {ADD, {a, a}, {I8({8, 3}, 0x1p-20f)}, add_multiplier},
+      {SUB, {a, a}, {I8({8, 3}, 0.0f)}, sub_multiplier},
+      {ADD, {a, nan}, {a}, add_multiplier},
+      {SUB, {nan, a}, {a}, sub_multiplier},
+      {SUB, {I8({8, 3}, 0.0f), I8({8, 3}, 0.0f)}, {I8({8, 3}, 0.0f)}, sub_multiplier},
+      {ADD, {u8, bare}, {u8}, "Input 1 has no scale"},
+      {SUB, {a, a}, {scale_only}, ""},
+      {ADD, {a, scales}, {a}, several},
+      {SUB, {scales, scales}, {a}, several},
+      {ADD, {scales, scales}, {scales}, ""},
+      {ADD, {scales, scales_only}, {scales}, ""},
+      {SUB, {a, alike}, {a}, ""},
+      {SUB, {zero_points, zero_points}, {zero_points}, several},
+      {ADD, {a, I8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);
@@ -84,7 +84,7 @@ TEST(AddSubTest, SupportedDescriptions) {
 
   // Sub takes no input multiplier of 1 or more, and gives no reason.
   const ZelkOpInfo_V2_0 negative =
-      Describe(kSub, {I8({8}, -1.0f), I8({8}, -2.0f)}, {I8({8}, -1.0f)});
+      Describe(SUB, {I8({8}, -1.0f), I8({8}, -2.0f)}, {I8({8}, -1.0f)});
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "none";
   EXPECT_FALSE(
@@ -94,7 +94,7 @@ TEST(AddSubTest, SupportedDescriptions) {
 
 TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
   Host host;
-  host.Create(Binary(kSub, Type::Int8, {2, 8}, {2, 8}, {2, 8}));
+  host.Create(Binary(SUB, Type::Int8, {2, 8}, {2, 8}, {2, 8}));
   const Tile tile{
       .inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}, .id = {1}, .count = {2}};
   const std::string kernel =
@@ -134,7 +134,7 @@ TEST(AddSubTest, TheLogShowsWhatATileBecomes) {
 TEST(AddSubTest, TheWholeLogOfATile) {
   const Dims shape = {2, 8};
   Host host;
-  host.Create(Binary(kAdd, Type::Int8, shape, shape, shape));
+  host.Create(Binary(ADD, Type::Int8, shape, shape, shape));
   const TileJob_V2_0 job = host.MakeJob({{{kL1, shape}, {kL1, shape}}, {{kL1, shape}}});
   TileJob_V2_0 row = job;
   for (auto* operands : {&row.inputs, &row.outputs}) {
@@ -225,7 +225,7 @@ DEBUG: [Halide] kernel_0: argument _t104 = 0
           "::local_dim=64x1x1\n");
 }
 
-TEST(AddSubTest, OutputTiles) {
+TEST(AddSubTest, OutputTilesFollowTheInputs) {
   using Tiles = std::vector<ShapeOffset>;
   const struct {
     Dims input1, input2;
@@ -255,7 +255,7 @@ TEST(AddSubTest, OutputTiles) {
   };
   for (const auto& c : cases) {
     Host host;
-    host.Create(Binary(kAdd, Type::Int8, c.input1, c.input2, c.input1));
+    host.Create(Binary(ADD, Type::Int8, c.input1, c.input2, c.input1));
     const Tiles result = host.GetOutputShapeOffset(c.tiles);
     ASSERT_EQ(result.size(), 1u);
     EXPECT_EQ(result[0].first.dims, c.output.first.dims);
@@ -265,7 +265,7 @@ TEST(AddSubTest, OutputTiles) {
 
 TEST(AddSubTest, FloatsNeedNoQuantisation) {
   const auto launch = [](const Tensor_V2_0& row) {
-    const ZelkOpInfo_V2_0 info = Describe(kAdd, {row, row}, {row});
+    const ZelkOpInfo_V2_0 info = Describe(ADD, {row, row}, {row});
     EXPECT_EQ(Host::Refusal(info), "");
     Host host;
     host.Create(info);
@@ -279,7 +279,7 @@ TEST(AddSubTest, FloatsNeedNoQuantisation) {
 }
 
 TEST(AddSubTest, AConstantWithoutASizeIsWhole) {
-  ZelkOpInfo_V2_0 info = Binary(kAdd, Type::Float32, {4, 8}, {8}, {4, 8});
+  ZelkOpInfo_V2_0 info = Binary(ADD, Type::Float32, {4, 8}, {8}, {4, 8});
   const std::vector<float> row(8);
   info.inputs[1] = MakeConstant(Type::Float32, {8}, row);
   Host host;
@@ -306,7 +306,7 @@ TEST(AddSubTest, AnInputThatRepeatsMayTellTheOutputsPosition) {
       std::string launches[2];
       for (std::string& launch : launches) {
         Host host;
-        host.Create(Binary(kAdd, Type::Float32, {4, 8}, c.tensor, {4, 8}));
+        host.Create(Binary(ADD, Type::Float32, {4, 8}, c.tensor, {4, 8}));
         launch = host.Generate({{part, repeated}, {part}});
         repeated.offset = c.offset;
       }
@@ -319,7 +319,7 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
   for (const MemoryType kind : {kL1, kDram}) {
     for (const int status : {-5, 0}) {
       Host host;
-      host.Create(Binary(kAdd, Type::UInt8, {8}, {8}, {8}));
+      host.Create(Binary(ADD, Type::UInt8, {8}, {8}, {8}));
       const Tile tile{.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kind, {8}}}};
       KeptLog log(3);
       zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", status);
@@ -344,7 +344,7 @@ TEST(AddSubTest, ARefusedLaunchIsReported) {
 
 TEST(AddSubTest, MissingOperandsAreReported) {
   Host host;
-  host.Create(Binary(kSub, Type::Int8, {8}, {8}, {8}));
+  host.Create(Binary(SUB, Type::Int8, {8}, {8}, {8}));
   const Operand row{kL1, {8}};
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {row}, .outputs = {row}}), "refused");
@@ -360,7 +360,7 @@ TEST(AddSubTest, MissingOperandsAreReported) {
 TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
   Host host;
   const Tensor_V2_0 row = I8({8}), bare = MakeTensor(Type::Int8, {8});
-  host.Create(Describe(kAdd, {row, bare}, {row}));
+  host.Create(Describe(ADD, {row, bare}, {row}));
   KeptLog log(3);
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kL1, {8}}}}),
             "refused");
@@ -371,7 +371,7 @@ TEST(AddSubTest, BytesWithoutQuantisationAreReported) {
 
 TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {
   Host host;
-  host.Create(Binary(kAdd, Type::Int8, {4, 8}, {8}, {4, 8}));
+  host.Create(Binary(ADD, Type::Int8, {4, 8}, {8}, {4, 8}));
   const Tile tile{.inputs = {{kL1, {2, 8}}, {kL1, {8}}}, .outputs = {{kL1, {2, 8}}}};
   const std::string kernel = "_nn_add_int8_t_true_kernel_output_s0_b_bx___block_id_x_830afc";
   EXPECT_DEATH((zelk_platform::RefuseNext("clSetKernelArg", -50, 43), host.Generate(tile)),
@@ -380,7 +380,7 @@ TEST(AddSubTest, ARefusedArgumentEndsTheProcess) {
 
 TEST(AddSubTest, TheRuntimeSaysWhetherAKernelNeedsMemory) {
   Host host;
-  host.Create(Binary(kAdd, Type::Int8, {4, 8}, {8}, {4, 8}));
+  host.Create(Binary(ADD, Type::Int8, {4, 8}, {8}, {4, 8}));
   const Tile tile{.inputs = {{kL1, {2, 8}}, {kNoMemory, {8}}}, .outputs = {{kL1, {2, 8}}}};
   EXPECT_THAT(host.Generate(tile), HasSubstr("buffer in0+0, buffer null, buffer out0+0"));
   EXPECT_DEATH((zelk_platform::RefuseNext("clSetKernelArg", -38, 1), host.Generate(tile)),

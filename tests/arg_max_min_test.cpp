@@ -12,11 +12,9 @@ using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kArgMax = 56, kArgMin = 79;
-
 // A search along one axis; what its description refers to lives as long as this.
 struct Search {
-  int opcode;
+  BuiltinOperator opcode;
   TensorDataType type;
   Dims input, output;
   std::vector<uint32_t> axis;
@@ -56,17 +54,17 @@ TEST(ArgMaxMinTest, ReasonsOfTheSupportCheck) {
       {{5}, {1, 1}, 0, "Output shape dimension(2) is not supported!"},
   };
   for (const auto& c : cases) {
-    const Search search{kArgMax, Int8, c.input, c.output, {c.axis}};
+    const Search search{ARG_MAX, Int8, c.input, c.output, {c.axis}};
     EXPECT_EQ(Host::Refusal(search.Describe()), c.reason);
   }
   // Only ArgMax looks for a larger output.
-  Search flat{kArgMax, Float32, {1, 4, 8, 16}, {4, 8}, {3}};
+  Search flat{ARG_MAX, Float32, {1, 4, 8, 16}, {4, 8}, {3}};
   EXPECT_EQ(Host::Refusal(flat.Describe()), "Output shape dimension(2) is not supported!");
-  flat.opcode = kArgMin;
+  flat.opcode = ARG_MIN;
   EXPECT_EQ(Host::Refusal(flat.Describe()), "");
 
   const auto refusal = [](const std::function<void(ZelkOpInfo_V2_0&)>& change) {
-    const Search search{kArgMin, UInt8, {2, 5}, {2}, {1}};
+    const Search search{ARG_MIN, UInt8, {2, 5}, {2}, {1}};
     ZelkOpInfo_V2_0 info = search.Describe();
     change(info);
     return Host::Refusal(info);
@@ -88,17 +86,17 @@ TEST(ArgMaxMinTest, ReasonsOfTheSupportCheck) {
   }
 }
 
-TEST(ArgMaxMinTest, Tiling) {
+TEST(ArgMaxMinTest, TilesHoldTheSearchedAxisWhole) {
   const struct {
     Search search;
     int format, axis;
     std::vector<Dims> basic;
   } cases[] = {
-      {{kArgMax, Int8, {1, 10, 1000, 32}, {1, 10, 1000}, {3}}, 1, 1, {{1, 4, 512, 32}}},
-      {{kArgMin, Int8, {1, 3, 100, 7}, {1, 3, 100}, {3}}, 1, 1, {{1, 3, 100, 7}}},
-      {{kArgMax, Int8, {1, 8, 64, 32}, {1, 16, 128}, {3}}, 1, 1, {{1, 1, 256, 32}}},
-      {{kArgMin, Int8, {1, 8, 64, 32}, {1, 16, 128}, {3}}, 1, 1, {{1, 4, 64, 32}}},
-      {{kArgMax, Int8, {1, 10, 1000, 32}, {1, 10, 32}, {2}}, 0, -1, {}},
+      {{ARG_MAX, Int8, {1, 10, 1000, 32}, {1, 10, 1000}, {3}}, 1, 1, {{1, 4, 512, 32}}},
+      {{ARG_MIN, Int8, {1, 3, 100, 7}, {1, 3, 100}, {3}}, 1, 1, {{1, 3, 100, 7}}},
+      {{ARG_MAX, Int8, {1, 8, 64, 32}, {1, 16, 128}, {3}}, 1, 1, {{1, 1, 256, 32}}},
+      {{ARG_MIN, Int8, {1, 8, 64, 32}, {1, 16, 128}, {3}}, 1, 1, {{1, 4, 64, 32}}},
+      {{ARG_MAX, Int8, {1, 10, 1000, 32}, {1, 10, 32}, {2}}, 0, -1, {}},
   };
   for (const auto& c : cases) {
     Host host;
@@ -117,7 +115,7 @@ TEST(ArgMaxMinTest, Tiling) {
 TEST(ArgMaxMinTest, EveryQuestionForFusionSetsTheTypeOfTheTiles) {
   TileInfo_V2_0 planned;
   planned.type = kWindowTiles;
-  for (const int opcode : {kArgMax, kArgMin}) {
+  for (const BuiltinOperator opcode : {ARG_MAX, ARG_MIN}) {
     const Search search{opcode, Int8, {4, 8}, {4}, {1}};
     Host host;
     host.Create(search.Describe());
@@ -130,25 +128,25 @@ TEST(ArgMaxMinTest, EveryQuestionForFusionSetsTheTypeOfTheTiles) {
   }
 }
 
-TEST(ArgMaxMinTest, OutputTiles) {
+TEST(ArgMaxMinTest, OutputTilesFollowTheInputs) {
   const Dims image = {1, 8, 64, 32}, doubled = {1, 16, 128};
   const struct {
     Search search;
     ShapeOffset input, output;
   } cases[] = {
-      {{kArgMax, Int8, image, doubled, {3}},
+      {{ARG_MAX, Int8, image, doubled, {3}},
        At({1, 1, 64, 32}, {0, 3, 0, 0}),
        At({1, 2, 128}, {0, 6, 0})},
-      {{kArgMin, Int8, image, doubled, {3}},
+      {{ARG_MIN, Int8, image, doubled, {3}},
        At({1, 1, 64, 32}, {0, 3, 0, 0}),
        At({1, 1, 64}, {0, 3, 0})},
-      {{kArgMax, Int8, image, {1, 8, 64}, {3}},
+      {{ARG_MAX, Int8, image, {1, 8, 64}, {3}},
        At({1, 1, 64, 32}, {0, 3, 0, 0}),
        At({1, 1, 64}, {0, 3, 0})},
-      {{kArgMax, Int8, {1, 4, 8, 16}, {1, 8, 16}, {1}},
+      {{ARG_MAX, Int8, {1, 4, 8, 16}, {1, 8, 16}, {1}},
        At({1, 4, 8, 16}, {0, 0, 8, 0}),
        At({1, 8, 16}, {0, 8, 0})},
-      {{kArgMax, Int8, {7}, {1}, {0}}, At({3}, {4}), At({1}, {0})},
+      {{ARG_MAX, Int8, {7}, {1}, {0}}, At({3}, {4}), At({1}, {0})},
   };
   for (const auto& c : cases) {
     Host host;
@@ -166,18 +164,18 @@ TEST(ArgMaxMinTest, ShapesAndTypesChooseTheProgram) {
     Search search;
     const char* program;
   } cases[] = {
-      {{kArgMax, UInt8, image, plain, {3}}, "argmax_permute_u8_bin"},
-      {{kArgMax, Int8, image, plain, {3}}, "argmax_permute_s8_bin"},
-      {{kArgMax, UInt8, image, doubled, {3}}, "argmax_resize2x2_u8_bin"},
-      {{kArgMax, Int8, image, doubled, {3}}, "argmax_resize2x2_s8_bin"},
-      {{kArgMax, Float16, image, doubled, {3}}, "argmax_f16_bin"},
-      {{kArgMax, Float32, image, plain, {3}}, "argmax_f32_bin"},
-      {{kArgMax, UInt8, image, {1, 8, 32}, {2}}, "argmax_u8_bin"},
-      {{kArgMax, Int8, {1, 8, 60, 32}, {1, 8, 60}, {3}}, "argmax_s8_bin"},
-      {{kArgMin, UInt8, image, plain, {3}}, "argmin_u8_bin"},
-      {{kArgMin, Int8, image, doubled, {3}}, "argmin_s8_bin"},
-      {{kArgMin, Float16, image, plain, {3}}, "argmin_f16_bin"},
-      {{kArgMin, Float32, image, plain, {3}}, "argmin_f32_bin"},
+      {{ARG_MAX, UInt8, image, plain, {3}}, "argmax_permute_u8_bin"},
+      {{ARG_MAX, Int8, image, plain, {3}}, "argmax_permute_s8_bin"},
+      {{ARG_MAX, UInt8, image, doubled, {3}}, "argmax_resize2x2_u8_bin"},
+      {{ARG_MAX, Int8, image, doubled, {3}}, "argmax_resize2x2_s8_bin"},
+      {{ARG_MAX, Float16, image, doubled, {3}}, "argmax_f16_bin"},
+      {{ARG_MAX, Float32, image, plain, {3}}, "argmax_f32_bin"},
+      {{ARG_MAX, UInt8, image, {1, 8, 32}, {2}}, "argmax_u8_bin"},
+      {{ARG_MAX, Int8, {1, 8, 60, 32}, {1, 8, 60}, {3}}, "argmax_s8_bin"},
+      {{ARG_MIN, UInt8, image, plain, {3}}, "argmin_u8_bin"},
+      {{ARG_MIN, Int8, image, doubled, {3}}, "argmin_s8_bin"},
+      {{ARG_MIN, Float16, image, plain, {3}}, "argmin_f16_bin"},
+      {{ARG_MIN, Float32, image, plain, {3}}, "argmin_f32_bin"},
   };
   for (const auto& [search, program] : cases) {
     Host host;
@@ -193,15 +191,15 @@ TEST(ArgMaxMinTest, KernelsKnowATileInFourDimensions) {
     Tile tile;
     const char* launch;
   } cases[] = {
-      {{kArgMax, UInt8, {1, 8, 64, 32}, {1, 8, 64}, {3}},
+      {{ARG_MAX, UInt8, {1, 8, 64, 32}, {1, 8, 64}, {3}},
        {{{kL1, {1, 4, 64, 32}}}, {{kDram, {1, 4, 64}}}, {0, 1, 2}, {1, 2, 3}},
        "\"argmax_L3_Q5\" after 0\n"
        "  buffer in0.fast+0, u32 1, u32 4, u32 64, u32 32, u32 3, buffer out0+0\n"},
-      {{kArgMin, Float16, {4, 8, 16}, {4, 16}, {1}},
+      {{ARG_MIN, Float16, {4, 8, 16}, {4, 16}, {1}},
        {{{kL2, {4, 8, 16}}}, {{kL1, {4, 16}}}},
        "\"argmin_L3_Q0\" after 0\n"
        "  buffer in0+0, u32 1, u32 4, u32 8, u32 16, u32 2, buffer out0.fast+0\n"},
-      {{kArgMax, Float32, {100}, {1}, {0}},
+      {{ARG_MAX, Float32, {100}, {1}, {0}},
        {{{kL1, {100}}}, {{kL1, {1}}}},
        "\"argmax_L3_Q0\" after 0\n"
        "  buffer in0.fast+0, u32 1, u32 1, u32 1, u32 100, u32 3, buffer out0.fast+0\n"},
@@ -214,7 +212,7 @@ TEST(ArgMaxMinTest, KernelsKnowATileInFourDimensions) {
 }
 
 TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
-  const Search search{kArgMax, Int8, {4, 8}, {4}, {1}};
+  const Search search{ARG_MAX, Int8, {4, 8}, {4}, {1}};
   Host host;
   host.Create(search.Describe());
   KeptLog log(3);
@@ -232,7 +230,7 @@ TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
 }
 
 TEST(ArgMaxMinTest, TilesMayHaveMoreOuterDimensions) {
-  const Search search{kArgMax, Int8, {4, 8}, {4}, {1}};
+  const Search search{ARG_MAX, Int8, {4, 8}, {4}, {1}};
   Host host;
   host.Create(search.Describe());
   for (const Dims& offset : {Dims{0, 2, 0}, {2, 0}}) {
@@ -254,7 +252,7 @@ TEST(ArgMaxMinTest, TilesMayHaveMoreOuterDimensions) {
 }
 
 TEST(ArgMaxMinTest, TheAxisMayLieAtAnyAddress) {
-  const Search search{kArgMax, Int8, {4, 8}, {4}, {0}};
+  const Search search{ARG_MAX, Int8, {4, 8}, {4}, {0}};
   alignas(uint32_t) const uint8_t data[] = {7, 1, 0, 0, 0};
   ZelkOpInfo_V2_0 info = search.Describe();
   info.inputs[1].data = data + 1;
@@ -264,7 +262,7 @@ TEST(ArgMaxMinTest, TheAxisMayLieAtAnyAddress) {
 }
 
 TEST(ArgMaxMinTest, ARefusedArgumentEndsTheProcess) {
-  const Search search{kArgMin, Int8, {4, 8}, {4}, {1}};
+  const Search search{ARG_MIN, Int8, {4, 8}, {4}, {1}};
   Host host;
   host.Create(search.Describe());
   const auto generate = [&](int taken) {

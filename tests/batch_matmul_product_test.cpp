@@ -129,7 +129,7 @@ class BatchMatMulProductTest : public testing::TestWithParam<Case> {
         {MakeTensor(Int8, output_.shape, output_scale_, kZeroOutput)}, &options));
     EXPECT_TRUE(host_.RequestInternalMemory({{{x_.shape}}, {{y_.shape}}}));
     const Tensor_V2_0 any = MakeTensor(Float32, {8});
-    const uint32_t neighbour = host_.Create(Describe(47, {any}, {any}));
+    const uint32_t neighbour = host_.Create(Describe(EXP, {any}, {any}));
 
     const auto append = [&](const Tile& tile, uint32_t op) {
       host_.Generate(tile, op);

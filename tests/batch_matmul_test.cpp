@@ -1,4 +1,4 @@
-// BatchMatMul, opcode 126: what it accepts, what it asks for and what it appends. Its products have
+// BatchMatMul: what it accepts, what it asks for and what it appends. Its products have
 // a test of their own.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ BatchMatMulOptions* Options(bool adj_x, bool adj_y) {
   return &options;
 }
 
-TEST(BatchMatMulTest, ReasonsForRefusal) {
+TEST(BatchMatMulTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 x = I8({4, 5}), y = I8({5, 6}), output = I8({4, 6});
   Tensor_V2_0 without_scale = output, per_channel = y, flagged = y, scale_0 = output;
   without_scale.quant_params.scale.clear();
@@ -69,14 +69,14 @@ TEST(BatchMatMulTest, ReasonsForRefusal) {
        "Input 1 zero point(300) is not between -128 and 255"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(126, c.inputs, c.outputs, Options(c.adj_x, c.adj_y))),
+    EXPECT_EQ(Host::Refusal(Describe(BATCH_MATMUL, c.inputs, c.outputs, Options(c.adj_x, c.adj_y))),
               c.reason);
   }
-  EXPECT_EQ(Host::Refusal(Describe(126, {x, y}, {output})),
+  EXPECT_EQ(Host::Refusal(Describe(BATCH_MATMUL, {x, y}, {output})),
             own + "BatchMatMul option does not exist.");
 }
 
-TEST(BatchMatMulTest, SelectTables) {
+TEST(BatchMatMulTest, SelectTablesFollowTheTransposition) {
   using testing::ElementsAre;
   Host host;
   const auto fourth_row = [&](const char* table) {
@@ -84,10 +84,11 @@ TEST(BatchMatMulTest, SelectTables) {
     EXPECT_EQ(bytes.size(), 64u);
     return std::vector<int>(bytes.begin() + 24, bytes.begin() + 32);
   };
-  host.Create(Describe(126, {I8({4, 5}), I8({5, 6})}, {I8({4, 6})}, Options(false, false)));
+  host.Create(
+      Describe(BATCH_MATMUL, {I8({4, 5}), I8({5, 6})}, {I8({4, 6})}, Options(false, false)));
   EXPECT_THAT(fourth_row("SelectTableX"), ElementsAre(3, 11, 19, 27, 35, 43, 51, 59));
   EXPECT_THAT(fourth_row("SelectTableY"), ElementsAre(6, 14, 22, 30, 7, 15, 23, 31));
-  host.Create(Describe(126, {I8({4, 5}), I8({6, 5})}, {I8({4, 6})}, Options(false, true)));
+  host.Create(Describe(BATCH_MATMUL, {I8({4, 5}), I8({6, 5})}, {I8({4, 6})}, Options(false, true)));
   EXPECT_THAT(fourth_row("SelectTableX"), ElementsAre(3, 11, 19, 27, 35, 43, 51, 59));
   EXPECT_THAT(fourth_row("SelectTableY"), ElementsAre(48, 49, 50, 51, 56, 57, 58, 59));
 }
@@ -133,7 +134,8 @@ class MatMulHost : public Host {
       : x_{adj_x ? Dims{k, m} : Dims{m, k}}, y_{k, n}, output_{m, n}, adj_x_(adj_x) {}
 
   void Create() {
-    Host::Create(Describe(126, {MakeTensor(Int8, x_, 0.5f, 128), MakeTensor(Int8, y_, 0.5f, 3)},
+    Host::Create(Describe(BATCH_MATMUL,
+                          {MakeTensor(Int8, x_, 0.5f, 128), MakeTensor(Int8, y_, 0.5f, 3)},
                           {MakeTensor(Int8, output_, 1, -2)}, Options(adj_x_, false)));
   }
   void Plan() {
@@ -151,7 +153,7 @@ class MatMulHost : public Host {
   bool adj_x_;
 };
 
-TEST(BatchMatMulTest, RequestsMemory) {
+TEST(BatchMatMulTest, InternalMemoryFollowsTheSizes) {
   MatMulHost host(64, 64, 64);
   host.Plan();
   EXPECT_EQ(host.requests,
@@ -202,7 +204,7 @@ TEST(BatchMatMulTest, OnePieceIsOneLaunch) {
   }
 }
 
-TEST(BatchMatMulTest, LogOfATile) {
+TEST(BatchMatMulTest, TheWholeLogOfATile) {
   MatMulHost host(2, 40, 16);
   host.Plan();
   KeptLog log(1);
@@ -401,7 +403,7 @@ TEST(BatchMatMulTest, TilesThatCantBeMultipliedAreRefused) {
 TEST(BatchMatMulTest, TheLengthOfSumsMayBeOpen) {
   Host host;
   const Tensor_V2_0 x = I8({8, kDynamicDimension}), y = I8({kDynamicDimension, 8});
-  host.Create(Describe(126, {x, y}, {I8({8, 8})}, Options(false, false)));
+  host.Create(Describe(BATCH_MATMUL, {x, y}, {I8({8, 8})}, Options(false, false)));
   ASSERT_TRUE(host.RequestInternalMemory({{{{8, 40}}}, {{{40, 8}}}}));
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {8, 40}}, {kL1, {40, 8}}, {kL1, {64}}, {kL1, {64}}},
                              .outputs = {{kL1, {8, 8}}}}),

@@ -5,15 +5,12 @@
 
 namespace brivon::zelk::ops::test {
 
-inline constexpr int kAdd = 0, kSub = 41, kDiv = 42, kMaximum = 55, kMinimum = 57,
-                     kGreaterEqual = 62, kLessEqual = 63, kEqual = 71, kNotEqual = 72,
-                     kLogicalOr = 84, kLogicalAnd = 86;
-
-inline bool Compares(int opcode) {
-  return opcode == kEqual || opcode == kNotEqual || opcode == kGreaterEqual || opcode == kLessEqual;
+inline bool Compares(BuiltinOperator opcode) {
+  return opcode == EQUAL || opcode == NOT_EQUAL || opcode == GREATER_EQUAL || opcode == LESS_EQUAL;
 }
 
-inline ZelkOpInfo_V2_0 Binary(int opcode, Type type, Dims input1, Dims input2, Dims output) {
+inline ZelkOpInfo_V2_0 Binary(BuiltinOperator opcode, Type type, Dims input1, Dims input2,
+                              Dims output) {
   return Describe(
       opcode,
       {MakeTensor(type, std::move(input1), 0.3f, 3), MakeTensor(type, std::move(input2), 0.5f, -2)},

@@ -27,8 +27,9 @@ TEST(BinaryLogTest, ComparisonsShowTheirStrideOptions) {
     return size <= sizeof memory ? memory : nullptr;
   };
   ZelkContext* context = nullptr;
-  ASSERT_TRUE(OpApiV2_createZelkOp(kLessEqual, "", serializer.SerializeZelkOpInfo(info), nullptr,
-                                   &context, 0, &allocator));
+  ASSERT_TRUE(OpApiV2_createZelkOp(static_cast<uint32_t>(LESS_EQUAL), "",
+                                   serializer.SerializeZelkOpInfo(info), nullptr, &context, 0,
+                                   &allocator));
   KeptLog log(1);
   EXPECT_TRUE(OpApiV2_initialize(context, 0));
   EXPECT_THAT(log.Take(), EndsWith(R"(
@@ -58,7 +59,7 @@ DEBUG: [Halide] LessEqual::Initialize: broadcast = 1
 TEST(BinaryLogTest, ComparisonsShowTheirValuesBehindTheTile) {
   Host host;
   host.Create(Describe(
-      kLessEqual, {MakeTensor(Type::Int8, {4, 8}, 0.5f, 3), MakeTensor(Type::Int8, {8}, 1, -2)},
+      LESS_EQUAL, {MakeTensor(Type::Int8, {4, 8}, 0.5f, 3), MakeTensor(Type::Int8, {8}, 1, -2)},
       {MakeTensor(Type::Bool, {4, 8})}));
   KeptLog log(1);
   host.Generate({.inputs = {{kL1, {4, 8}}, {kL1, {8}}}, .outputs = {{kL1, {4, 8}}}});
@@ -86,14 +87,14 @@ DEBUG: [Halide] kernel_0: _kernel_nn_lessequal_int8_t_true_output_s0_b_bx___bloc
 
 // Where the empty kernel runs, it has the size of the kernel that it replaces for Div alone.
 TEST(BinaryLogTest, TheWorkSizeIsThatOfTheKernelThatRuns) {
-  for (const auto& [opcode, type] : {std::pair(kMaximum, Type::Int8), {kDiv, Type::Float16}}) {
+  for (const auto& [opcode, type] : {std::pair(MAXIMUM, Type::Int8), {DIV, Type::Float16}}) {
     const Tensor_V2_0 tensor = MakeTensor(type, {8});
     Host host;
     host.Create(Describe(opcode, {tensor, tensor}, {tensor}));
     KeptLog log(1);
     EXPECT_THAT(host.Generate({.inputs = {{kL1, {8}}, {kL1, {8}}}, .outputs = {{kDram, {8}}}}),
                 StartsWith("launch empty_test_bin:empty "));
-    EXPECT_EQ(log.Take().find("global_dim=64x1x1") != std::string::npos, opcode == kDiv);
+    EXPECT_EQ(log.Take().find("global_dim=64x1x1") != std::string::npos, opcode == DIV);
   }
 }
 

@@ -14,7 +14,7 @@ Tensor_V2_0 WithScales(Tensor_V2_0 tensor, std::vector<float> scales) {
 }
 
 struct Case {
-  int opcode;
+  BuiltinOperator opcode;
   Tensors inputs, outputs;
   const char* reason;
 };
@@ -38,38 +38,38 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
   const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
   Check({
-      {kMaximum, {a, a}, {a}, ""},
-      {kMinimum, {u8, u8}, {u8}, ""},
-      {kMaximum, {a, a, a}, {a, a}, "Input number(3) is not supported!"},
-      {kMaximum, {F16({3}), a}, {a}, "Input data type(Float16) is not supported!"},
-      {kMinimum, {a, u8}, {a}, "Input data type is not equal to output data type"},
-      {kMinimum, {a, I8({2, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
-      {kMaximum, {one, one}, {I8({2, 3}, 0x1p-18f)}, ""},
-      {kMaximum, {one, one}, {I8({2, 3}, 0x1p-19f)}, kMultiplier},
-      {kMinimum, {zero, zero}, {a}, kMultiplier},
-      {kMinimum, {a, bare}, {a}, "Input 1 has no scale"},
-      {kMaximum, {a, I8({3})}, {MakeTensor(Type::Int8, {2, 3})}, "Output 0 has no scale"},
-      {kMinimum,
+      {MAXIMUM, {a, a}, {a}, ""},
+      {MINIMUM, {u8, u8}, {u8}, ""},
+      {MAXIMUM, {a, a, a}, {a, a}, "Input number(3) is not supported!"},
+      {MAXIMUM, {F16({3}), a}, {a}, "Input data type(Float16) is not supported!"},
+      {MINIMUM, {a, u8}, {a}, "Input data type is not equal to output data type"},
+      {MINIMUM, {a, I8({2, 0})}, {a}, "Dim 1 of Input 1(0) is not between 1 and 131072"},
+      {MAXIMUM, {one, one}, {I8({2, 3}, 0x1p-18f)}, ""},
+      {MAXIMUM, {one, one}, {I8({2, 3}, 0x1p-19f)}, kMultiplier},
+      {MINIMUM, {zero, zero}, {a}, kMultiplier},
+      {MINIMUM, {a, bare}, {a}, "Input 1 has no scale"},
+      {MAXIMUM, {a, I8({3})}, {MakeTensor(Type::Int8, {2, 3})}, "Output 0 has no scale"},
+      {MINIMUM,
        {a, a},
        {MakeTensor(Type::Int8, {2, 3}, 0.5f, 300)},
        "Output 0 zero point(300) is not between -128 and 127"},
-      {kMaximum, {plain, plain}, {plain}, ""},
-      {kMaximum, {a, several}, {a}, kSeveral},
-      {kMaximum, {a, alike}, {a}, ""},
-      {kMinimum, {several, several}, {several}, ""},
+      {MAXIMUM, {plain, plain}, {plain}, ""},
+      {MAXIMUM, {a, several}, {a}, kSeveral},
+      {MAXIMUM, {a, alike}, {a}, ""},
+      {MINIMUM, {several, several}, {several}, ""},
       // Inputs of one shape may differ in rank.
-      {kMaximum, {I8({3}), I8({1, 3})}, {I8({1, 3})}, ""},
-      {kMinimum, {I8({2, 1}), I8({3})}, {a}, ""},
-      {kMaximum, {a, I8({4, 5})}, {I8({6, 7})}, kInputs},
-      {kMinimum, {a, a}, {I8({2, 1})}, kOutput},
-      {kMinimum, {I8({1}), I8({1})}, {I8({3})}, kOutput},
+      {MAXIMUM, {I8({3}), I8({1, 3})}, {I8({1, 3})}, ""},
+      {MINIMUM, {I8({2, 1}), I8({3})}, {a}, ""},
+      {MAXIMUM, {a, I8({4, 5})}, {I8({6, 7})}, kInputs},
+      {MINIMUM, {a, a}, {I8({2, 1})}, kOutput},
+      {MINIMUM, {I8({1}), I8({1})}, {I8({3})}, kOutput},
   });
 
   // An input multiplier of 1 or more is refused without a reason.
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "none";
   EXPECT_FALSE(OpApiV2_isSupportedOpFn(
-      serializer.SerializeZelkOpInfo(Describe(kMinimum, {I8({8}, -1), I8({8}, -2)}, {a})), reason,
+      serializer.SerializeZelkOpInfo(Describe(MINIMUM, {I8({8}, -1), I8({8}, -2)}, {a})), reason,
       sizeof reason));
   EXPECT_STREQ(reason, "");
 }
@@ -78,23 +78,23 @@ TEST(BinarySupportTest, Div) {
   const Tensor_V2_0 a = F16({2, 3});
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {2, 3, 1, 1, 1});
   Check({
-      {kDiv, {a, a}, {a}, ""},
-      {kDiv, {f32, a}, {a}, "Input shape dimension(5) is not supported!"},
-      {kDiv, {a, a}, {I8({2, 3})}, "Output data type(Int8) is not supported!"},
-      {kDiv, {a, F16({4, 3})}, {a}, "Input shape1(4x3) is not equal to output shape0(2x3)"},
-      {kDiv,
+      {DIV, {a, a}, {a}, ""},
+      {DIV, {f32, a}, {a}, "Input shape dimension(5) is not supported!"},
+      {DIV, {a, a}, {I8({2, 3})}, "Output data type(Int8) is not supported!"},
+      {DIV, {a, F16({4, 3})}, {a}, "Input shape1(4x3) is not equal to output shape0(2x3)"},
+      {DIV,
        {F16({3}), F16({1, 3})},
        {F16({1, 3})},
        "Input shape0(3) is not equal to output shape0(1x3)"},
-      {kDiv, {a, F16({1, 3})}, {a}, ""},
-      {kDiv, {a, F16({1, 3})}, {F16({5, 5, 5})}, kOutput},
-      {kDiv, {a, F16({1, 4})}, {a}, kInputs},
+      {DIV, {a, F16({1, 3})}, {a}, ""},
+      {DIV, {a, F16({1, 3})}, {F16({5, 5, 5})}, kOutput},
+      {DIV, {a, F16({1, 4})}, {a}, kInputs},
   });
 }
 
 TEST(BinarySupportTest, LogicalOperators) {
   const Tensor_V2_0 a = Bools({4, 3});
-  for (const int opcode : {kLogicalAnd, kLogicalOr}) {
+  for (const BuiltinOperator opcode : {LOGICAL_AND, LOGICAL_OR}) {
     Check({
         {opcode, {a, a}, {a}, ""},
         {opcode, {a, a}, {a, a}, "Output number(2) is not supported!"},
@@ -115,7 +115,7 @@ TEST(BinarySupportTest, Comparisons) {
   const Tensor_V2_0 i32 = MakeTensor(Type::Int32, {2, 3}), zero = I8({2, 3}, 0);
   const Tensor_V2_0 several = WithScales(a, {0.5f, 0.25f, 0.5f});
   const Tensor_V2_0 alike = WithScales(a, {0.5f, 0.5f}), plain = MakeTensor(Type::Int8, {2, 3});
-  for (const int opcode : {kEqual, kNotEqual, kGreaterEqual, kLessEqual}) {
+  for (const BuiltinOperator opcode : {EQUAL, NOT_EQUAL, GREATER_EQUAL, LESS_EQUAL}) {
     Check({
         {opcode, {a, a}, {result}, ""},
         {opcode, {i32, i32}, {result}, ""},
@@ -125,7 +125,7 @@ TEST(BinarySupportTest, Comparisons) {
         {opcode,
          {a, u8},
          {result},
-         opcode == kNotEqual ? "Only support casting to the same type"
+         opcode == NOT_EQUAL ? "Only support casting to the same type"
                              : "Only support using the same type inputs"},
         {opcode,
          {I8({2, 131073}), I8({2, 1})},

@@ -3,22 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <sstream>
 
 #include "ZelkSchema_generated.h"
+#include "framework/log.h"
 #include "serialization/option_members.h"
 #include "tests/raw_table.h"
 #include "zelk/serializer.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
-
-template <class Printed>
-std::string TextOf(const Printed& printed) {
-  std::ostringstream text;
-  text << printed;
-  return text.str();
-}
 
 // Checks that a hundred classes repeat, compiled once.
 void Expect(bool holds, const char* what) { EXPECT_TRUE(holds) << what; }

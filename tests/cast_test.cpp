@@ -10,19 +10,19 @@ namespace {
 using testing::StartsWith;
 
 ZelkOpInfo_V2_0 Cast(Type from, Type to, const Dims& input, const Dims& output) {
-  return Describe(53, {MakeTensor(from, input)}, {MakeTensor(to, output)});
+  return Describe(CAST, {MakeTensor(from, input)}, {MakeTensor(to, output)});
 }
 
 ZelkOpInfo_V2_0 Cast(Type from, Type to, const Dims& dims = {8}) {
   return Cast(from, to, dims, dims);
 }
 
-TEST(CastTest, Support) {
+TEST(CastTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 bytes = MakeTensor(Type::Int8, {8});
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Cast(Type::Int8, Type::Float32, {1, 131072, kDynamicDimension}), ""},
-      {Describe(53, {bytes, bytes}, {bytes}), "Input number(2) is not supported!"},
-      {Describe(53, {bytes}, {}), "Output number(0) is not supported!"},
+      {Describe(CAST, {bytes, bytes}, {bytes}), "Input number(2) is not supported!"},
+      {Describe(CAST, {bytes}, {}), "Output number(0) is not supported!"},
       {Cast(Type::Int64, Type::Int8, {}), "Input shape dimension(0) is not supported!"},
       {Cast(Type::Int8, Type::Int8, {8}, {1, 1, 1, 1, 8}),
        "Output shape dimension(5) is not supported!"},
@@ -74,7 +74,7 @@ TEST(CastTest, EachSideIsMeasuredInItsOwnType) {
             " u32 1, u32 1, u32 3, u32 5\n");
 }
 
-TEST(CastTest, BuildOptions) {
+TEST(CastTest, BuildOptionsShowInTheLog) {
   Host host;
   const Tile tile = {.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {

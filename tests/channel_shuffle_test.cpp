@@ -11,7 +11,6 @@ using enum TensorDataType;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
-constexpr auto kChannelShuffle = static_cast<int32_t>(OwnOperator::CHANNEL_SHUFFLE);
 
 ChannelShuffleOptions Groups(uint32_t count, int32_t axis) {
   ChannelShuffleOptions options;
@@ -48,7 +47,7 @@ TEST(ChannelShuffleTest, ReasonsOfTheSupportCheck) {
        "The remainder of dividing Input axis by Group num(2) is not supported!"},
   };
   for (auto c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kChannelShuffle, {c.input}, {c.output}, &c.options)),
+    EXPECT_EQ(Host::Refusal(Describe(CHANNEL_SHUFFLE, {c.input}, {c.output}, &c.options)),
               c.reason);
   }
 }
@@ -65,7 +64,7 @@ TEST(ChannelShuffleTest, NeedsBothOptions) {
                            "{\"mNumGroups\": 2, \"mAxis\": 1.0}", "{\"mNumGroups\": 2,"}) {
     EXPECT_EQ(refusal(json), reason);
   }
-  EXPECT_EQ(Host::Refusal(Describe(kChannelShuffle, {tensor}, {tensor})), reason);
+  EXPECT_EQ(Host::Refusal(Describe(CHANNEL_SHUFFLE, {tensor}, {tensor})), reason);
 }
 
 TEST(ChannelShuffleTest, TheTableInterleavesTheGroups) {
@@ -80,7 +79,7 @@ TEST(ChannelShuffleTest, TheTableInterleavesTheGroups) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(c.groups, -1);
     Host host;
-    host.Create(Describe(kChannelShuffle, {I8({4, c.size})}, {I8({4, c.size})}, &options));
+    host.Create(Describe(CHANNEL_SHUFFLE, {I8({4, c.size})}, {I8({4, c.size})}, &options));
     EXPECT_EQ(host.constant_requests, "shuffleTable 128\n");
     std::vector<unsigned char> table = host.constants["shuffleTable"];
     table.resize(c.start.size());
@@ -103,7 +102,7 @@ TEST(ChannelShuffleTest, TilesKeepTheAxisWhole) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(2, c.axis);
     Host host;
-    host.Create(Describe(kChannelShuffle, {I8(c.tensor)}, {I8(c.tensor)}, &options));
+    host.Create(Describe(CHANNEL_SHUFFLE, {I8(c.tensor)}, {I8(c.tensor)}, &options));
     EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
     const TileInfo_V2_0 info = host.GetTileInfo();
     EXPECT_EQ(info.type, c.tiles.empty() ? kPlainTiles : kBasicTiles);
@@ -189,7 +188,7 @@ TEST(ChannelShuffleTest, EachTileHasItsKernelInEachMemory) {
   for (const ShuffleCase& c : cases) {
     ChannelShuffleOptions options = Groups(2, c.axis);
     Host host;
-    host.Create(Describe(kChannelShuffle, {I8(c.shape)}, {I8(c.shape)}, &options));
+    host.Create(Describe(CHANNEL_SHUFFLE, {I8(c.shape)}, {I8(c.shape)}, &options));
     const bool has_table = c.variant.starts_with("_even");
     for (const auto& [kind, word, buffer] :
          {std::tuple{kL1, std::string("l1"), std::string(".fast+0, ")}, {kL2, "dram", "+0, "}}) {
@@ -209,7 +208,7 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
   const Dims shape = {2, 2, 4, 64};
   ChannelShuffleOptions options = Groups(2, 2);
   Host host;
-  host.Create(Describe(kChannelShuffle, {I8(shape)}, {I8(shape)}, &options));
+  host.Create(Describe(CHANNEL_SHUFFLE, {I8(shape)}, {I8(shape)}, &options));
   const auto generate = [&](const Operand& input, const Operand& output) {
     return host.Generate(Tile{{input, {kL1, {128}}}, {output}});
   };
@@ -223,7 +222,7 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
 TEST(ChannelShuffleTest, AnOutputOfAnotherShapeTakesTheSameOrder) {
   ChannelShuffleOptions options = Groups(3, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {I8({2, 3})}, {I8({3, 2})}, &options));
+  host.Create(Describe(CHANNEL_SHUFFLE, {I8({2, 3})}, {I8({3, 2})}, &options));
   EXPECT_THAT(host.Generate(Tile{{{kL1, {2, 3}}, {kL1, {128}}}, {{kL1, {3, 2}}}}),
               HasSubstr("u32 3, u32 6, u32 6, u32 3, u32 6, u32 6, u32 0, u32 0,"));
   EXPECT_EQ(host.Generate(Tile{{{kL1, {2, 3}}, {kL1, {128}}}, {{kL1, {3, 2}, {3, 4}}}}), "refused");
@@ -232,7 +231,7 @@ TEST(ChannelShuffleTest, AnOutputOfAnotherShapeTakesTheSameOrder) {
 TEST(ChannelShuffleTest, MixedMemoriesRunTheEmptyKernel) {
   ChannelShuffleOptions options = Groups(2, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {I8({4, 8})}, {I8({4, 8})}, &options));
+  host.Create(Describe(CHANNEL_SHUFFLE, {I8({4, 8})}, {I8({4, 8})}, &options));
   const std::tuple<MemoryType, MemoryType, MemoryType> placements[] = {
       {kL1, kDram, kL1}, {kDram, kL1, kDram}, {kL1, kL1, kDram}};
   KeptLog log(4);
@@ -256,7 +255,7 @@ TEST(ChannelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   for (const auto& c : cases) {
     ChannelShuffleOptions options = Groups(2, static_cast<int32_t>(c.tensor.size()) - 1);
     Host host;
-    host.Create(Describe(kChannelShuffle, {I8(c.tensor)}, {I8(c.tensor)}, &options));
+    host.Create(Describe(CHANNEL_SHUFFLE, {I8(c.tensor)}, {I8(c.tensor)}, &options));
     EXPECT_EQ(host.Generate(Tile{{{kL1, c.tile, c.pitch}, {kL1, {128}}}, {{kL1, c.tile}}}),
               "refused");
     EXPECT_THAT(log.Take(), HasSubstr(c.error));
@@ -266,7 +265,7 @@ TEST(ChannelShuffleTest, TilesThatKernelsCantBeToldAboutAreRefused) {
 TEST(ChannelShuffleTest, TheLogTellsHowAKernelWasChosen) {
   ChannelShuffleOptions options = Groups(2, 1);
   Host host;
-  host.Create(Describe(kChannelShuffle, {I8({8, 100})}, {I8({8, 100})}, &options));
+  host.Create(Describe(CHANNEL_SHUFFLE, {I8({8, 100})}, {I8({8, 100})}, &options));
   KeptLog log(1);
   host.Generate(Tile{{{kL1, {8, 100}}, {kL1, {128}}}, {{kL1, {8, 100}}}});
   const std::string lines = log.Take();

@@ -9,7 +9,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 struct Comparison {
-  int opcode;
+  BuiltinOperator opcode;
   std::string kernel;
 };
 
@@ -31,7 +31,7 @@ class ComparisonTest : public testing::TestWithParam<Comparison> {
   Host host_;
 };
 
-TEST_P(ComparisonTest, Support) {
+TEST_P(ComparisonTest, ReasonsOfTheSupportCheck) {
   const auto floats = [](Dims dims, float scale = 1) {
     return MakeTensor(Type::Float32, std::move(dims), scale, 0);
   };
@@ -79,7 +79,7 @@ TEST_P(ComparisonTest, Support) {
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
 
-TEST_P(ComparisonTest, PlainAndPaddedTiles) {
+TEST_P(ComparisonTest, PaddedTilesTakeTheKernelWithFourDimensions) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Int32, {2, 3, 4, 5}, 1, 0);
   host_.Create(Compare(tensor, tensor, Result({2, 3, 4, 5})));
   const Operand dense = {kL1, {2, 3, 4, 5}};
@@ -110,7 +110,7 @@ TEST_P(ComparisonTest, InputsOfDifferentScaleMeetAtACommonOne) {
                 "  buffer in0+0, buffer in1+0, buffer out0+0, u32 8, u32 8, u32 8, u32 8, u32 1\n");
 }
 
-TEST_P(ComparisonTest, BroadcastTiles) {
+TEST_P(ComparisonTest, KernelsKnowWhichInputRepeats) {
   host_.Create(Compare(MakeTensor(Type::UInt8, {2, 3, 4, 8}, 0.5, 0),
                        MakeTensor(Type::UInt8, {1, 1, 1, 8}, 1, 0), Result({2, 3, 4, 8})));
   EXPECT_EQ(host_.Generate({.inputs = {{kL1, {2, 3, 4, 8}}, {kL1, {1, 1, 1, 8}}},
@@ -123,7 +123,7 @@ TEST_P(ComparisonTest, BroadcastTiles) {
                 " u32 0, u32 1073741824, u8 1, u32 0, u32 1073741824, u8 0\n");
 }
 
-TEST_P(ComparisonTest, BuildOptions) {
+TEST_P(ComparisonTest, BuildOptionsShowInTheLog) {
   const auto options = [&](const Tensor_V2_0& a, const Tensor_V2_0& b) {
     const uint32_t op = host_.Create(Compare(a, b, Result({8})));
     return OwnBuildOptions(host_, {.inputs = {{kL1, {8}}, {kDram, {8}}}, .outputs = {{kDram, {8}}}},
@@ -145,9 +145,9 @@ TEST_P(ComparisonTest, BuildOptions) {
 
 TEST(GreaterTest, TheWholeLogOfATile) {
   Host host;
-  host.Create(
-      Describe(61, {MakeTensor(Type::Int8, {4, 8}, 0.5, 3), MakeTensor(Type::Int8, {8}, 0.25, 0)},
-               {MakeTensor(Type::Bool, {4, 8}, 1, 0)}));
+  host.Create(Describe(
+      GREATER, {MakeTensor(Type::Int8, {4, 8}, 0.5, 3), MakeTensor(Type::Int8, {8}, 0.25, 0)},
+      {MakeTensor(Type::Bool, {4, 8}, 1, 0)}));
   KeptLog log(1);
   host.Generate({{{kL1, {2, 8}}, {kL1, {8}}}, {{kL1, {2, 8}}}, {1}, {2}});
   EXPECT_EQ(log.Take(),
@@ -203,8 +203,8 @@ DEBUG: ::SetExtraArgs: (uint8_t)src2_shift_32 = 1
 }
 
 INSTANTIATE_TEST_SUITE_P(Operators, ComparisonTest,
-                         testing::Values(Comparison{61, "vlxapi_tile_greater"},
-                                         Comparison{58, "vlxapi_tile_less"}));
+                         testing::Values(Comparison{GREATER, "vlxapi_tile_greater"},
+                                         Comparison{LESS, "vlxapi_tile_less"}));
 
 }  // namespace
 }  // namespace brivon::zelk::ops::test

@@ -12,9 +12,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kConcatenation = 2;
-constexpr int kSplit = 49;
-
 const Type kTypes[] = {Type::Bool,   Type::Int8,   Type::Int16,   Type::Int32,  Type::UInt8,
                        Type::UInt16, Type::UInt32, Type::Float16, Type::Float32};
 
@@ -92,7 +89,7 @@ TEST(ConcatenationTest, ReasonsOfTheSupportCheck) {
        "Input merged size in axis is not equal to Ouput size in axis"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kConcatenation, c.inputs, c.outputs, c.options)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(CONCATENATION, c.inputs, c.outputs, c.options)), c.reason);
   }
   EXPECT_EQ(Host::Refusal(DescribeCustom("yxb_Concat", {a, a}, {f32({2, 2, 3, 4})})), "");
 }
@@ -167,9 +164,9 @@ TEST(SplitTest, ReasonsOfTheSupportCheck) {
   };
   for (const auto& c : cases) {
     SplitOptions options = SplitInto(c.splits);
-    EXPECT_EQ(Host::Refusal(Describe(kSplit, c.inputs, c.outputs, &options)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(SPLIT, c.inputs, c.outputs, &options)), c.reason);
   }
-  EXPECT_EQ(Host::Refusal(Describe(kSplit, {whole, axis(one)}, {half, half})),
+  EXPECT_EQ(Host::Refusal(Describe(SPLIT, {whole, axis(one)}, {half, half})),
             "[VLX NN] Split::IsSupported: split option should exist but not.");
 }
 
@@ -187,7 +184,8 @@ std::string Bytes(std::string letters, size_t element_size, char padding) {
   return bytes;
 }
 
-ZelkOpInfo_V2_0 DescribeCopies(int opcode, Type type, const std::vector<Picture>& inputs,
+ZelkOpInfo_V2_0 DescribeCopies(BuiltinOperator opcode, Type type,
+                               const std::vector<Picture>& inputs,
                                const std::vector<Picture>& outputs, BuiltinOptionsBase* options) {
   const auto tensors = [type](const std::vector<Picture>& pictures) {
     Tensors result;
@@ -242,9 +240,9 @@ TEST(ConcatenationSplitTest, EveryElementArrivesAtItsPlace) {
     SplitOptions split = SplitInto(c.pieces.size());
     const std::vector<uint32_t> axis = {c.axis};
     for (const Type type : kTypes) {
-      ExpectCopies(DescribeCopies(kConcatenation, type, c.pieces, {c.whole}, &join), c.pieces,
+      ExpectCopies(DescribeCopies(CONCATENATION, type, c.pieces, {c.whole}, &join), c.pieces,
                    {c.whole});
-      ZelkOpInfo_V2_0 info = DescribeCopies(kSplit, type, {c.whole}, c.pieces, &split);
+      ZelkOpInfo_V2_0 info = DescribeCopies(SPLIT, type, {c.whole}, c.pieces, &split);
       info.inputs.push_back(MakeConstant(Type::UInt32, {1}, axis));
       ExpectCopies(info, {c.whole}, c.pieces);
     }
@@ -256,9 +254,9 @@ class PieceTileTest : public testing::Test {
   PieceTileTest() {
     const Tensors halves(2, Tensor(Type::Float16, {2, 3, 4}));
     const Tensor_V2_0 whole = Tensor(Type::Float16, {2, 6, 4});
-    joining_ = host_.Create(Describe(kConcatenation, halves, {whole}, &join_));
+    joining_ = host_.Create(Describe(CONCATENATION, halves, {whole}, &join_));
     splitting_ = host_.Create(
-        Describe(kSplit, {whole, MakeConstant(Type::UInt32, {1}, axis_)}, halves, &split_));
+        Describe(SPLIT, {whole, MakeConstant(Type::UInt32, {1}, axis_)}, halves, &split_));
   }
 
   const std::vector<uint32_t> axis_ = {1};

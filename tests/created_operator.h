@@ -12,12 +12,13 @@ namespace brivon::zelk::ops::test {
 class CreatedOperator {
  public:
   // Of the class that serves the opcode, whatever the description says.
-  CreatedOperator(int32_t opcode, const std::string& custom_opname, const ZelkOpInfo_V2_0& info) {
+  CreatedOperator(auto opcode, const std::string& custom_opname, const ZelkOpInfo_V2_0& info) {
     MemDelegateHandle delegate(new MemDelegate, [](MemDelegate* d) { delete d; });
-    CreateZelkOp(opcode, custom_opname, info, &delegate, &op_, [this](unsigned long size) {
-      memory_.resize(size / sizeof(std::max_align_t) + 1);
-      return memory_.data();
-    });
+    CreateZelkOp(static_cast<int32_t>(opcode), custom_opname, info, &delegate, &op_,
+                 [this](unsigned long size) {
+                   memory_.resize(size / sizeof(std::max_align_t) + 1);
+                   return memory_.data();
+                 });
   }
   CreatedOperator(const CreatedOperator&) = delete;
   CreatedOperator& operator=(const CreatedOperator&) = delete;

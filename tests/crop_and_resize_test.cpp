@@ -11,8 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 
-constexpr int kCropAndResize = 20006;
-
 // Three boxes cut out of two images.
 const Tensor_V2_0 kImages = MakeTensor(UInt8, {2, 30, 40, 3});
 const Tensor_V2_0 kBoxes = MakeTensor(Float32, {3, 4});
@@ -63,11 +61,11 @@ TEST(CropAndResizeTest, ReasonsOfTheSupportCheck) {
        "Dim 1 of Output 0(131073) is not between 1 and 131072"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kCropAndResize, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(CROP_AND_RESIZE, c.inputs, c.outputs)), c.reason);
   }
 }
 
-TEST(CropAndResizeTest, Planning) {
+TEST(CropAndResizeTest, HostsCutTilesFreelyAndProvideAPool) {
   Host host;
   host.Create(Cropping());
   EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
@@ -78,8 +76,7 @@ TEST(CropAndResizeTest, Planning) {
   EXPECT_EQ(host.requests, "Loacl_memory_pool 1 350000\n");
 }
 
-// Buffers are bound from their start, wherever the tile lies.
-TEST(CropAndResizeTest, Launches) {
+TEST(CropAndResizeTest, BuffersAreBoundFromTheirStartWhereverTheTileLies) {
   Host host;
   host.Create(Cropping());
   host.RequestInternalMemory({});
@@ -113,7 +110,7 @@ TEST(CropAndResizeTest, TheOptionTextAloneChoosesTheMethod) {
     EXPECT_EQ(program(Cropping(json)), start + "bilinear_bin") << json;
   }
   ZelkOpInfo_V2_0 info = Cropping();
-  info.opcode = kCropAndResize;
+  info.opcode = static_cast<int32_t>(CROP_AND_RESIZE);
   info.option = &nearest;
   EXPECT_EQ(program(info), start + "bilinear_bin");
 }

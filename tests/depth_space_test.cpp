@@ -10,14 +10,12 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-constexpr int kDepthToSpace = 5;
-constexpr int kSpaceToDepth = 26;
 
 // Options of the operator's own class, which outlive its description.
 struct Blocks {
   explicit Blocks(int32_t size) { to_space.mBlockSize = to_depth.mBlockSize = size; }
-  BuiltinOptionsBase* For(int opcode) {
-    return opcode == kDepthToSpace ? static_cast<BuiltinOptionsBase*>(&to_space) : &to_depth;
+  BuiltinOptionsBase* For(BuiltinOperator opcode) {
+    return opcode == DEPTH_TO_SPACE ? static_cast<BuiltinOptionsBase*>(&to_space) : &to_depth;
   }
   DepthToSpaceOptions to_space;
   SpaceToDepthOptions to_depth;
@@ -55,7 +53,7 @@ TEST(DepthSpaceTest, ReasonsOfTheSupportCheck) {
   };
   for (const auto& c : cases) {
     Blocks blocks(c.block_size);
-    EXPECT_EQ(Host::Refusal(Describe(kDepthToSpace, c.inputs, c.outputs, &blocks.to_space)),
+    EXPECT_EQ(Host::Refusal(Describe(DEPTH_TO_SPACE, c.inputs, c.outputs, &blocks.to_space)),
               c.reason);
   }
 }
@@ -68,7 +66,7 @@ TEST(DepthSpaceTest, OptionsAreNeededUnderEveryName) {
   const std::string end = "::IsSupported: Block size 0< 1";
   EXPECT_EQ(Host::Refusal(to_space), "[VLX NN] DepthToSpace" + end);
   EXPECT_EQ(Host::Refusal(to_depth), "[VLX NN] SpaceToDepth" + end);
-  EXPECT_EQ(Host::Refusal(Describe(kSpaceToDepth, {wide}, {deep}, &blocks.to_space)),
+  EXPECT_EQ(Host::Refusal(Describe(SPACE_TO_DEPTH, {wide}, {deep}, &blocks.to_space)),
             "[VLX NN] SpaceToDepth" + end);
   to_space.option = &blocks.to_space;
   to_depth.option = &blocks.to_depth;
@@ -80,13 +78,13 @@ TEST(DepthSpaceTest, TilesAreWholeRowsOfBlocks) {
   const ShapeOffset deep = At({1, 1, 16, 32}, {0, 3, 0, 0});
   const ShapeOffset wide = At({1, 2, 32, 8}, {0, 6, 0, 0});
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Dims tile;
     ShapeOffset input, output;
   } cases[] = {
-      {kDepthToSpace, {1, 1, 16, 32}, deep, wide},
-      {kSpaceToDepth, {1, 2, 16, 32}, wide, deep},
-      {kDepthToSpace,
+      {DEPTH_TO_SPACE, {1, 1, 16, 32}, deep, wide},
+      {SPACE_TO_DEPTH, {1, 2, 16, 32}, wide, deep},
+      {DEPTH_TO_SPACE,
        {1, 1, 16, 32},
        At({1, 1, 16, 6}, {0, 0, 0, 0}),
        At({1, 2, 32, 1}, {0, 0, 0, 0})},
@@ -113,20 +111,20 @@ TEST(DepthSpaceTest, TilesAreWholeRowsOfBlocks) {
 
 TEST(DepthSpaceTest, EachShapeHasItsKernelInEachPlacement) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     TensorDataType type;
     uint32_t block_size;
     uint32_t channels;  // where the blocks are spread out
     std::string program, variant;
   } cases[] = {
-      {kDepthToSpace, UInt8, 4, 1, "depthToSpace_u8_", "uint"},
-      {kDepthToSpace, Int8, 3, 4, "depthToSpace_s8_", "uint_mod"},
-      {kDepthToSpace, UInt8, 2, 16, "depthToSpace_u8_", "uint"},
-      {kDepthToSpace, UInt8, 2, 32, "depthToSpace_u8_", "general"},
-      {kDepthToSpace, Int8, 2, 2, "depthToSpace_s8_", "general"},
-      {kDepthToSpace, Float16, 4, 1, "depthToSpace_fp16_", "general"},
-      {kSpaceToDepth, Int8, 4, 1, "spaceToDepth_s8_", "general"},
-      {kSpaceToDepth, Float32, 2, 4, "spaceToDepth_fp32_", "general"},
+      {DEPTH_TO_SPACE, UInt8, 4, 1, "depthToSpace_u8_", "uint"},
+      {DEPTH_TO_SPACE, Int8, 3, 4, "depthToSpace_s8_", "uint_mod"},
+      {DEPTH_TO_SPACE, UInt8, 2, 16, "depthToSpace_u8_", "uint"},
+      {DEPTH_TO_SPACE, UInt8, 2, 32, "depthToSpace_u8_", "general"},
+      {DEPTH_TO_SPACE, Int8, 2, 2, "depthToSpace_s8_", "general"},
+      {DEPTH_TO_SPACE, Float16, 4, 1, "depthToSpace_fp16_", "general"},
+      {SPACE_TO_DEPTH, Int8, 4, 1, "spaceToDepth_s8_", "general"},
+      {SPACE_TO_DEPTH, Float32, 2, 4, "spaceToDepth_fp32_", "general"},
   };
   const struct {
     MemoryType input, output;
@@ -142,7 +140,7 @@ TEST(DepthSpaceTest, EachShapeHasItsKernelInEachPlacement) {
     const uint32_t size = c.block_size;
     const Dims deep = {1, 2, 5, c.channels * size * size};
     const Dims wide = {1, 2 * size, 5 * size, c.channels};
-    const bool to_space = c.opcode == kDepthToSpace;
+    const bool to_space = c.opcode == DEPTH_TO_SPACE;
     const Dims &input = to_space ? deep : wide, &output = to_space ? wide : deep;
     Blocks blocks(static_cast<int32_t>(size));
     Host host;
@@ -167,7 +165,7 @@ TEST(DepthSpaceTest, TheWholeLogOfATile) {
   const Dims deep = {1, 1, 1, 16}, wide = {1, 4, 4, 1};
   Blocks blocks(4);
   Host host;
-  host.Create(Describe(kDepthToSpace, {MakeTensor(UInt8, deep)}, {MakeTensor(UInt8, wide)},
+  host.Create(Describe(DEPTH_TO_SPACE, {MakeTensor(UInt8, deep)}, {MakeTensor(UInt8, wide)},
                        &blocks.to_space));
   const Tile tile{{{kL1, deep}}, {{kDram, wide}}, {1}, {2}};
   const std::string sizes = R"(DEBUG: [VLX NN] DepthToSpace::GenKernels: [1/2]
@@ -202,14 +200,17 @@ DEBUG: [VLX NN] DepthToSpace::GenKernels: m_Block_Size =4
 TEST(DepthSpaceTest, TilesThatKernelsCantBeToldAboutAreRefused) {
   const Dims deep = {1, 2, 3, 8}, wide = {1, 4, 6, 2};
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Operand input, output;
     const char* error;
   } cases[] = {
-      {kDepthToSpace, {kL1, deep, {1, 2, 3, 9}}, {kL1, wide}, "across a pitch of 1x2x3x9"},
-      {kSpaceToDepth, {kL1, wide}, {kL1, deep, {1, 2, 4, 8}}, "across a pitch of 1x2x4x8"},
-      {kDepthToSpace, {kL1, deep}, {kL1, deep}, "1x2x3x8 doesn't become an output tile of 1x2x3x8"},
-      {kSpaceToDepth, {kL1, {1, 5, 6, 2}}, {kL1, deep}, "an input tile of 1x5x6x2 doesn't become"},
+      {DEPTH_TO_SPACE, {kL1, deep, {1, 2, 3, 9}}, {kL1, wide}, "across a pitch of 1x2x3x9"},
+      {SPACE_TO_DEPTH, {kL1, wide}, {kL1, deep, {1, 2, 4, 8}}, "across a pitch of 1x2x4x8"},
+      {DEPTH_TO_SPACE,
+       {kL1, deep},
+       {kL1, deep},
+       "1x2x3x8 doesn't become an output tile of 1x2x3x8"},
+      {SPACE_TO_DEPTH, {kL1, {1, 5, 6, 2}}, {kL1, deep}, "an input tile of 1x5x6x2 doesn't become"},
   };
   KeptLog log(4);
   for (const auto& c : cases) {

@@ -1,4 +1,4 @@
-// Descriptions of a detection for both registrations: opcode 20008 and the custom operator
+// Descriptions of a detection for both registrations: DETECTION_POSTPROCESS and the custom operator
 // "TFLite_Detection_PostProcess". Unless a test changes them, they ask for the same.
 #pragma once
 
@@ -35,7 +35,7 @@ inline ZelkOpInfo_V2_0 DescribeDetection(DetectionPostprocessingOptions& options
                                          const DetectionSizes& n = {},
                                          TensorDataType type = TensorDataType::Float32) {
   const Tensor_V2_0 list = MakeTensor(type, {1, n.detections});
-  return Describe(20008,
+  return Describe(DETECTION_POSTPROCESS,
                   {MakeTensor(TensorDataType::UInt8, {1, n.boxes, n.classes + 1}, 1.0f / 256, 0),
                    MakeTensor(TensorDataType::UInt8, {1, n.boxes, 4}, 0.5f, 128),
                    MakeTensor(TensorDataType::UInt8, {n.boxes, 4}, 0.25f, 3)},

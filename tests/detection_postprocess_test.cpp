@@ -45,8 +45,7 @@ std::string Programs(const std::string& text) {
   return programs;
 }
 
-// Every tile has the same work, and waits for nothing of the tiles before it.
-TEST(DetectionPostprocessTest, ThreeTilesInARow) {
+TEST(DetectionPostprocessTest, EveryTileHasTheSameWorkAndWaitsForNoOther) {
   Host host;
   host.Create(DescribeCustomDetection());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -151,8 +150,8 @@ TEST(DetectionPostprocessTest, InitialisingAgainKeepsTheInternalMemory) {
   EXPECT_EQ(host.Generate(WholeCustomTile()), text);
 }
 
-// Where internal memory lies decides which program runs; every program has its turn.
-TEST(DetectionPostprocessTest, Placements) {
+// Every program has its turn.
+TEST(DetectionPostprocessTest, InternalMemoryChoosesTheProgramOfEachStage) {
   const struct {
     std::vector<const char*> in_dram;
     const char* threshold;
@@ -275,8 +274,7 @@ TEST(DetectionPostprocessTest, ThresholdsStayWithinTheScores) {
   }
 }
 
-// Kernels start at the tile, fills at the start of the memory.
-TEST(DetectionPostprocessTest, ATileInsideLargerBuffers) {
+TEST(DetectionPostprocessTest, KernelsStartAtTheTileAndFillsAtItsMemory) {
   const DetectionSizes sizes = {.detections = 5};
   DetectionPostprocessingOptions options = UsualOptions();
   options.mMaxDetections = 5;

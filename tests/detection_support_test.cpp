@@ -11,7 +11,7 @@ namespace {
 
 using enum TensorDataType;
 
-TEST(DetectionPostprocessTest, ReasonsForRefusal) {
+TEST(DetectionPostprocessTest, ReasonsOfTheSupportCheck) {
   using Info = ZelkOpInfo_V2_0;
   using Own = DetectionPostprocessingOptions;
   const struct {
@@ -107,7 +107,7 @@ TEST(DetectionPostprocessTest, LimitsOfTheSupportCheck) {
   }
 }
 
-TEST(DetectionPostprocessTest, CustomOptions) {
+TEST(DetectionPostprocessTest, CustomOptionsAreChecked) {
   const std::pair<const char*, const char*> cases[] = {
       {kDetectionJson, ""},
       {R"({"max_detections": 10, "num_classes": 90})", ""},
@@ -147,7 +147,7 @@ TEST(DetectionPostprocessTest, CustomOptionsMayLeaveOutTheDetectionsOfAClass) {
   }
 }
 
-TEST(DetectionPostprocessTest, Planning) {
+TEST(DetectionPostprocessTest, EachStageRequestsItsMemory) {
   DetectionPostprocessingOptions options = UsualOptions();
   options.mMaxDetections = 100;
   options.mDetectionsPerClass = 50;

@@ -16,18 +16,12 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kMul = 18;
-constexpr int kExp = 47;
-constexpr int kLess = 58;
-constexpr int kGreater = 61;
-constexpr int kSelect = 64;
-
 Tensor_V2_0 Float(Dims dims) { return MakeTensor(Type::Float32, std::move(dims), 1, 0); }
 
-ZelkOpInfo_V2_0 Exp(const Dims& dims) { return Describe(kExp, {Float(dims)}, {Float(dims)}); }
+ZelkOpInfo_V2_0 Exp(const Dims& dims) { return Describe(EXP, {Float(dims)}, {Float(dims)}); }
 
 ZelkOpInfo_V2_0 Mul(const Dims& a, const Dims& b, const Dims& out) {
-  return Describe(kMul, {Float(a), Float(b)}, {Float(out)});
+  return Describe(MUL, {Float(a), Float(b)}, {Float(out)});
 }
 
 // "vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp" of a launch
@@ -88,7 +82,7 @@ TEST(ElementwiseTemplateTest, OutputTilesFollowTheInputsThatAreCut) {
 TEST(ElementwiseTemplateTest, PlanningWithoutOperandsIsReported) {
   Host host;
   KeptLog log(3);
-  host.Create(Describe(kMul, {}, {}));
+  host.Create(Describe(MUL, {}, {}));
   EXPECT_TRUE(host.GetTileInfo().basic_tile_shape.empty());
   EXPECT_TRUE(host.GetOutputShapeOffset({}).empty());
   const std::string refusal =
@@ -158,8 +152,8 @@ TEST(ElementwiseTemplateTest, BroadcastKernelsKnowPaddedAndSingleOperands) {
   Host host;
   const Dims row = {1, 4, 4, 8}, tensor = {4, 4, 4, 8};
   const uint32_t mul = host.Create(Mul(tensor, row, tensor));
-  const uint32_t select = host.Create(
-      Describe(kSelect, {Float({1, 8}), Float({1, 1}), Float({2, 8})}, {Float({2, 8})}));
+  const uint32_t select =
+      host.Create(Describe(SELECT, {Float({1, 8}), Float({1, 1}), Float({2, 8})}, {Float({2, 8})}));
   const Operand dense = {kL1, row};
   const struct {
     uint32_t op;
@@ -298,12 +292,12 @@ TEST(ElementwiseTemplateTest, NothingIsGeneratedForWhatTheSupportCheckRefuses) {
   Host host;
   KeptLog log(3);
   const Tensor_V2_0 integers = MakeTensor(Type::Int32, {8}, 1, 0);
-  host.Create(Describe(kExp, {integers}, {integers}));
+  host.Create(Describe(EXP, {integers}, {integers}));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}), "refused");
   EXPECT_EQ(log.Take(),
             "ERROR: vlxapi_tile_exp: no kernel serves the operator: "
             "Input data type(Int32) is not supported!\n");
-  host.Create(Describe(kSelect, {}, {}));
+  host.Create(Describe(SELECT, {}, {}));
   EXPECT_EQ(host.Generate(Tile{}, 1), "refused");
 }
 
@@ -381,7 +375,7 @@ TEST(ElementwiseTemplateTest, BuildOptionsDescribeTheOperands) {
                 " -DSRC_PTR_UNI_PTR_T=uni_fast_global_float_ptr_t -DDST_ADDR_SPACE=__global"
                 " -DDST_TYPE=float -DDST_PTR_UNI_PTR_T=uni_global_float_ptr_t");
   const Tensor_V2_0 value = MakeTensor(Type::UInt8, {8}, 1, 0);
-  host.Create(Describe(kLess, {value, MakeTensor(Type::UInt8, {1}, 1, 0)},
+  host.Create(Describe(LESS, {value, MakeTensor(Type::UInt8, {1}, 1, 0)},
                        {MakeTensor(Type::Bool, {8}, 1, 0)}));
   EXPECT_EQ(BuildOptions(host, {.inputs = {{kL1, {8}}, {kL1, {1}}}, .outputs = {{kDram, {8}}}}, 1),
             start +
@@ -460,7 +454,7 @@ TEST(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
   for (Type type : {Type::Bool, Type::Int8, Type::Int32, Type::UInt8, Type::Float16, Type::Float32,
                     Type::Bfloat16}) {
     for_each_variant(type, [&](float scale, const Dims& second) {
-      for (int opcode : {kLess, kGreater}) {
+      for (BuiltinOperator opcode : {LESS, GREATER}) {
         descriptions.push_back(
             Describe(opcode, {MakeTensor(type, {4, 8}, 1, 0), MakeTensor(type, second, scale, 0)},
                      {MakeTensor(Type::Bool, {4, 8}, 1, 0)}));
@@ -470,19 +464,18 @@ TEST(ElementwiseTemplateTest, EveryProgramOfTheFamiliesIsReached) {
   for (Type type : numbers) {
     const Tensor_V2_0 tensor = MakeTensor(type, {4, 8}, 1, 0);
     for_each_variant(type, [&](float scale, const Dims& second) {
-      descriptions.push_back(
-          Describe(kMul, {tensor, MakeTensor(type, second, scale, 0)}, {tensor}));
+      descriptions.push_back(Describe(MUL, {tensor, MakeTensor(type, second, scale, 0)}, {tensor}));
       std::vector<Type> conditions(std::begin(numbers), std::end(numbers));
       conditions.push_back(Type::Bool);
       for (Type condition : conditions) {
         descriptions.push_back(Describe(
-            kSelect, {tensor, MakeTensor(type, {4, 8}, scale, 0), MakeTensor(condition, second)},
+            SELECT, {tensor, MakeTensor(type, {4, 8}, scale, 0), MakeTensor(condition, second)},
             {tensor}));
       }
     });
   }
   for (Type type : {Type::Float16, Type::Float32}) {
-    descriptions.push_back(Describe(kExp, {MakeTensor(type, {4, 8})}, {MakeTensor(type, {4, 8})}));
+    descriptions.push_back(Describe(EXP, {MakeTensor(type, {4, 8})}, {MakeTensor(type, {4, 8})}));
   }
 
   std::multiset<std::string> reached;

@@ -393,8 +393,8 @@ INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamp
 
 TEST(OperatorExamplesTest, NoClassIsLeftOut) {
   const std::vector<OpContent>& table = RegisterationTable::GetTable();
-  const std::vector<std::string> names = RegisteredOperators();
-  std::set<std::string> missing(names.begin(), names.end());
+  std::set<std::string> missing;
+  for (const auto& [opcode, name] : RegisteredOperators()) missing.insert(name);
   for (const OperatorExample& example : OperatorExamples()) {
     const auto shown = std::find_if(table.begin(), table.end(), [&](const OpContent& entry) {
       return entry.Serves(example.info.opcode, example.info.custom_opname);

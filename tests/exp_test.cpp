@@ -7,16 +7,16 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 ZelkOpInfo_V2_0 Exp(const Tensor_V2_0& input, const Tensor_V2_0& output) {
-  return Describe(47, {input}, {output});
+  return Describe(EXP, {input}, {output});
 }
 
-TEST(ExpTest, Support) {
+TEST(ExpTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 tensor = F16({1, 8, 8, 16});
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Exp(tensor, tensor), ""},
       {Exp(F16({0xFFFFFFFF, 131072}), F16({0xFFFFFFFF, 131072})), ""},
-      {Describe(47, {tensor, tensor}, {tensor}), "Input number(2) is not supported!"},
-      {Describe(47, {tensor}, {}), "Output number(0) is not supported!"},
+      {Describe(EXP, {tensor, tensor}, {tensor}), "Input number(2) is not supported!"},
+      {Describe(EXP, {tensor}, {}), "Output number(0) is not supported!"},
       {Exp(F16({}), tensor), "Input shape dimension(0) is not supported!"},
       {Exp(tensor, F16({1, 1, 8, 8, 16})), "Output shape dimension(5) is not supported!"},
       {Exp(MakeTensor(TensorDataType::Int8, {8}), F16({8})),
@@ -35,7 +35,7 @@ TEST(ExpTest, Support) {
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
 
-TEST(ExpTest, Tiles) {
+TEST(ExpTest, PaddedTilesTakeTheKernelWithFourDimensions) {
   Host host;
   host.Create(Exp(F16({4, 4, 4, 16}), F16({4, 4, 4, 16})));
   EXPECT_EQ(host.Generate({.inputs = {{kL1, {2, 3, 4, 5}}}, .outputs = {{kL1, {2, 3, 4, 5}}}}),
@@ -50,7 +50,7 @@ TEST(ExpTest, Tiles) {
 
 TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
   Host host;
-  host.Create(Describe(47, {F32({1, 8})}, {F32({1, 8})}));
+  host.Create(Describe(EXP, {F32({1, 8})}, {F32({1, 8})}));
   TileJob_V2_0 job = host.MakeJob({{{kL1, {1, 8}}}, {{kL1, {1, 8}}}});
   job.inputs[0].memhdl = host.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
   KeptLog log(4);

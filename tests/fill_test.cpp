@@ -1,4 +1,4 @@
-// Fill, opcode 94 and the custom operator "FILL".
+// FILL and the custom operator "FILL".
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -14,11 +14,11 @@ using enum TensorDataType;
 // A shape tensor for the output, a value of its type, the output.
 ZelkOpInfo_V2_0 DescribeFill(TensorDataType type, const Dims& output) {
   const auto rank = static_cast<uint32_t>(output.size());
-  return Describe(94, {MakeTensor(Int32, {rank}), MakeTensor(type, {1})},
+  return Describe(FILL, {MakeTensor(Int32, {rank}), MakeTensor(type, {1})},
                   {MakeTensor(type, output)});
 }
 
-TEST(FillTest, ReasonsForRefusal) {
+TEST(FillTest, ReasonsOfTheSupportCheck) {
   const std::string own = "[VLX NN] Fill::IsSupported: ";
   const std::string oversize =
       own + "output oversize.\n" + own + "cannot reshape n-D output to 4-D.";
@@ -62,7 +62,8 @@ TEST(FillTest, ReasonsForRefusal) {
        {MakeTensor(Float32, {2, kDynamicDimension, 4})},
        own + "output oversize: Output total size should smaller than 16^4 bytes."},
   };
-  for (const auto& c : cases) EXPECT_EQ(Host::Refusal(Describe(94, c.inputs, c.outputs)), c.reason);
+  for (const auto& c : cases)
+    EXPECT_EQ(Host::Refusal(Describe(FILL, c.inputs, c.outputs)), c.reason);
 
   EXPECT_EQ(Host::Refusal(DescribeFill(UInt8, {16, 16, 16, 16, 16})), "");
   for (const Dims& dims : {Dims{256, 256, 256, 256, 256}, Dims{65536}, Dims{kDynamicDimension}}) {
@@ -70,7 +71,7 @@ TEST(FillTest, ReasonsForRefusal) {
   }
 }
 
-TEST(FillTest, Planning) {
+TEST(FillTest, MemoryIsRequestedForAllLayersOfTheHost) {
   Host host;
   host.Create(DescribeFill(Float32, {2, 3, 4}));
   std::vector<uint32_t> layers = {2, 9};
@@ -87,7 +88,7 @@ TEST(FillTest, Planning) {
   EXPECT_EQ(host.requested_layers, std::pair(2, 9));
 }
 
-TEST(FillTest, Transcripts) {
+TEST(FillTest, TypeAndPlacementChooseTheProgram) {
   const std::string l1 =
       "  buffer in1.fast+0, buffer out0.fast+0, buffer glsu_desc_memory.fast+0, ";
   const std::string dram = "  buffer in1+0, buffer out0+0, buffer glsu_desc_memory.fast+0, ";

@@ -1,20 +1,12 @@
 // Records in which every field that travels differs from its default.
 #pragma once
 
-#include <sstream>
-#include <string>
 #include <vector>
 
+#include "framework/log.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops::test {
-
-template <class Record>
-std::string TextOf(const Record& record) {
-  std::ostringstream text;
-  text << record;
-  return text.str();
-}
 
 template <class Record>
 Record Dims(std::vector<uint32_t> values) {

@@ -11,8 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 
-constexpr int kGatherElements = 20016;
-
 // From the last axis, unless the JSON text says otherwise.
 ZelkOpInfo_V2_0 Gathering(const Tensor_V2_0& data, const Dims& indices, const Tensor_V2_0& output,
                           const char* json = R"({"axis": -1})") {
@@ -91,7 +89,7 @@ TEST(GatherElementTest, BuiltinOptionsComeFirst) {
   GatherElementsOptions options;
   options.mAxis = 0;
   ZelkOpInfo_V2_0 info = Gathering(Int8, {3, 5}, {3, 7});
-  info.opcode = kGatherElements;
+  info.opcode = static_cast<int32_t>(GATHER_ELEMENTS);
   info.option = &options;
   EXPECT_EQ(Host::Refusal(info), "Only support axis = -1 (last dimension)");
   options.mAxis = 1;
@@ -134,7 +132,7 @@ TEST(GatherElementTest, TilesOfDynamicTensorsNeedTheirSizes) {
               HasSubstr("vlxapi_gatherelement_int8_dram_bin"));
 }
 
-TEST(GatherElementTest, Planning) {
+TEST(GatherElementTest, RequestsThePoolWhoseSizeItExports) {
   Host host;
   host.Create(Gathering(Int8, {3, 5}, {3, 7}));
   EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
@@ -159,7 +157,7 @@ TEST(GatherElementTest, TilesNeedTheRequestedMemory) {
 }
 
 // Memory starts with the tile. Rows may be padded where the kernel learns their distance.
-TEST(GatherElementTest, Launches) {
+TEST(GatherElementTest, EachElementSizeHasItsProgram) {
   const struct {
     TensorDataType type;
     const char* program;

@@ -14,8 +14,6 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kGather = 36;
-
 // The options live as long as the process.
 GatherOptions* Along(int32_t axis) {
   static std::map<int32_t, GatherOptions> all;
@@ -25,7 +23,7 @@ GatherOptions* Along(int32_t axis) {
 
 ZelkOpInfo_V2_0 Gathering(int32_t axis, const Tensor_V2_0& data, const Tensor_V2_0& indices,
                           const Tensor_V2_0& output) {
-  return Describe(kGather, {data, indices}, {output}, Along(axis));
+  return Describe(GATHER, {data, indices}, {output}, Along(axis));
 }
 
 Tensor_V2_0 Bytes(const Dims& dims, TensorDataType type = Int8) {
@@ -53,8 +51,8 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
       {Gathering(1, images, at, some), ""},
       {Gathering(1, images, at, per_channel), ""},
       {Gathering(1, MakeTensor(Int8, {2, 9, 8, 4}, 0.5f, 0), at, only_scale), ""},
-      {Describe(kGather, {}, {rows}, Along(0)), "Input number(0) is not supported!"},
-      {Describe(kGather, {table, at}, {}, Along(0)), "Output number(0) is not supported!"},
+      {Describe(GATHER, {}, {rows}, Along(0)), "Input number(0) is not supported!"},
+      {Describe(GATHER, {table, at}, {}, Along(0)), "Output number(0) is not supported!"},
       {Gathering(0, MakeTensor(Float32, {1, 1, 1, 1, 5}), at, rows),
        "Input shape dimension(5) is not supported!"},
       {Gathering(0, table, MakeTensor(Int32, {}), rows),
@@ -82,7 +80,7 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
       {Gathering(0, table, MakeTensor(Int32, {kDynamicDimension}),
                  MakeTensor(Float32, {kDynamicDimension, 5})),
        ""},
-      {Describe(kGather, {table, at}, {rows}), "The description has no gather options"},
+      {Describe(GATHER, {table, at}, {rows}), "The description has no gather options"},
       {Gathering(-1, images, at, some), no_axis},
       {Gathering(4, images, at, some), no_axis},
       {Gathering(1, table, at, rows),
@@ -99,8 +97,8 @@ TEST(GatherTest, ReasonsOfTheSupportCheck) {
 
 TEST(GatherTest, OptionsOfAnotherOperatorAreNone) {
   SplitOptions split;
-  EXPECT_EQ(Host::Refusal(Describe(kGather, {Bytes({9, 5}), MakeTensor(Int32, {3})},
-                                   {Bytes({3, 5})}, &split)),
+  EXPECT_EQ(Host::Refusal(
+                Describe(GATHER, {Bytes({9, 5}), MakeTensor(Int32, {3})}, {Bytes({3, 5})}, &split)),
             "The description has no gather options");
 }
 
@@ -119,7 +117,7 @@ TEST(GatherTest, OnlyTheDataHasToBeStatic) {
   EXPECT_EQ(log.Take(), "ERROR: Gather input0 should not be dynamic\n");
 }
 
-TEST(GatherTest, TilesOfGeneratedKernels) {
+TEST(GatherTest, GeneratedKernelsTakePartsOfTheData) {
   const struct {
     int32_t axis;
     Dims data, indices, data_tile, index_tile;

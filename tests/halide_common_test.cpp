@@ -12,7 +12,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 ZelkOpInfo_V2_0 Int8Inputs(std::vector<uint32_t> a, std::vector<uint32_t> b) {
-  return Describe(0,
+  return Describe(ADD,
                   {MakeTensor(TensorDataType::Int8, std::move(a)),
                    MakeTensor(TensorDataType::Int8, std::move(b))},
                   {MakeTensor(TensorDataType::Int8, {1, 64, 64, 32})});
@@ -33,7 +33,7 @@ TEST(HalideCommonTest, BroadcastFlagsCountFromTheInnermostDimension) {
   EXPECT_EQ(first, (std::array{false, true, false, true}));
   EXPECT_EQ(second, (std::array{false, false, false, false}));
   EXPECT_FALSE(HalideCommon::IsBroadcast(Int8Inputs({2, 3}, {4, 3})));
-  EXPECT_FALSE(HalideCommon::IsBroadcast(Describe(0, {}, {})));
+  EXPECT_FALSE(HalideCommon::IsBroadcast(Describe(ADD, {}, {})));
 }
 
 TEST(HalideCommonTest, LargeBroadcastsDoNotFitL1) {
@@ -93,7 +93,7 @@ TEST(HalideCommonTest, CuttingADimensionLargerThanOneIsReported) {
   EXPECT_TRUE(log.TakeLines().empty());
 }
 
-TEST(HalideCommonTest, FixedPointMultipliers) {
+TEST(HalideCommonTest, MultipliersBecomeFixedPointNumbers) {
   const struct {
     double multiplier;
     int quantised, shift;

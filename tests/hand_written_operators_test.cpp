@@ -10,7 +10,7 @@ namespace {
 
 struct Case {
   const char* name;
-  int opcode;
+  BuiltinOperator opcode;
   size_t inputs;
   TensorDataType type;
   const char* no_program;     // the ERROR line for a placement without a program
@@ -26,7 +26,7 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 const Case kCases[] = {
     {"Activation",
-     21,
+     RELU6,
      1,
      TensorDataType::Int8,
      "Activation::no suitable prebuilt kernel, run empty kernel!",
@@ -36,7 +36,7 @@ const Case kCases[] = {
      {128},
      false},
     {"Pow",
-     78,
+     POW,
      2,
      TensorDataType::Float32,
      "Pow::no suitable prebuilt kernel, run empty kernel!",
@@ -46,7 +46,7 @@ const Case kCases[] = {
      {64},
      false},
     {"PRelu",
-     54,
+     PRELU,
      2,
      TensorDataType::UInt8,
      "PRelu::no suitable prebuilt kernel, run empty kernel!",
@@ -56,7 +56,7 @@ const Case kCases[] = {
      {64},
      true},
     {"SquaredDifference",
-     99,
+     SQUARED_DIFFERENCE,
      2,
      TensorDataType::Int8,
      "SquaredDifference::run empty kernel!",
@@ -89,7 +89,7 @@ class HandWrittenOperatorsTest : public testing::TestWithParam<Case> {
   Host host_;
 };
 
-TEST_P(HandWrittenOperatorsTest, Planning) {
+TEST_P(HandWrittenOperatorsTest, TilesAndFusionFollowTheRows) {
   const Case& c = GetParam();
   const auto tiles = [&](uint32_t op) {
     std::vector<Dims> result;

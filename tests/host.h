@@ -2,7 +2,7 @@
 // runtime of platform/, and shows what they appended as text:
 //
 //   Host host;
-//   host.Create(Describe(47, {F32({1, 8})}, {F32({1, 8})}));
+//   host.Create(Describe(EXP, {F32({1, 8})}, {F32({1, 8})}));
 //   EXPECT_EQ(host.Generate({.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}}),
 //             "launch vlxapi_tile_exp_f32f32_l1_bin:vlxapi_tile_exp 64/64 \"_L3_Q0\" after 0\n"
 //             "  buffer in0+0, buffer out0+0, ...\n");
@@ -26,6 +26,8 @@ inline constexpr MemoryType kDram = 3;
 using Type = TensorDataType;
 using Dims = std::vector<uint32_t>;
 using Tensors = std::vector<Tensor_V2_0>;
+using enum BuiltinOperator;
+using enum OwnOperator;
 
 Tensor_V2_0 MakeTensor(Type type, Dims dims);
 Tensor_V2_0 MakeTensor(Type type, Dims dims, float scale, int32_t zero_point);
@@ -50,9 +52,13 @@ Tensor_V2_0 MakeConstant(Type type, Dims dims, const std::vector<T>& values) {
   return tensor;
 }
 
-// The option object has to outlive the operator.
+// The option object has to outlive the operator. An operator of a test's own goes by its number.
 ZelkOpInfo_V2_0 Describe(int32_t opcode, Tensors inputs, Tensors outputs,
                          BuiltinOptionsBase* option = nullptr);
+ZelkOpInfo_V2_0 Describe(auto opcode, Tensors inputs, Tensors outputs,
+                         BuiltinOptionsBase* option = nullptr) {
+  return Describe(static_cast<int32_t>(opcode), std::move(inputs), std::move(outputs), option);
+}
 ZelkOpInfo_V2_0 DescribeCustom(const char* name, Tensors inputs, Tensors outputs,
                                const char* json = nullptr);
 

@@ -1,4 +1,3 @@
-// InstanceNorm, opcode 20009.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,8 +12,6 @@ using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kInstanceNorm = 20009;
-
 class InstanceNormTest : public testing::Test {
  protected:
   InstanceNormTest() { options_.mEpsilon = 0.001f; }
@@ -22,7 +19,7 @@ class InstanceNormTest : public testing::Test {
   // Gamma and beta hold so many values.
   ZelkOpInfo_V2_0 Describe(TensorDataType type, const Dims& image, uint32_t values) {
     const Tensor_V2_0 tensor = MakeTensor(type, image), scales = MakeTensor(type, {values});
-    return test::Describe(kInstanceNorm, {tensor, scales, scales}, {tensor}, &options_);
+    return test::Describe(INSTANCE_NORM, {tensor, scales, scales}, {tensor}, &options_);
   }
 
   InstanceNormOptions options_;
@@ -73,7 +70,7 @@ TEST_F(InstanceNormTest, ReasonsOfTheSupportCheck) {
       {{image, F16({8}), F16({8})}, {image}, "Input 1 has 8 values for 16 channels"},
   };
   for (const auto& [inputs, outputs, reason] : cases) {
-    EXPECT_EQ(Host::Refusal(test::Describe(kInstanceNorm, inputs, outputs, &options_)), reason);
+    EXPECT_EQ(Host::Refusal(test::Describe(INSTANCE_NORM, inputs, outputs, &options_)), reason);
   }
   // What a kernel takes in 16 bits is never cut into tiles.
   EXPECT_EQ(Host::Refusal(Describe(Float16, {1, 65535, 65535, 131072}, 131072)), "");
@@ -84,12 +81,12 @@ TEST_F(InstanceNormTest, ReasonsOfTheSupportCheck) {
   LayerNormOptions others;
   for (BuiltinOptionsBase* options :
        {static_cast<BuiltinOptionsBase*>(nullptr), static_cast<BuiltinOptionsBase*>(&others)}) {
-    EXPECT_EQ(Host::Refusal(test::Describe(kInstanceNorm, {image, c, c}, {image}, options)),
+    EXPECT_EQ(Host::Refusal(test::Describe(INSTANCE_NORM, {image, c, c}, {image}, options)),
               "InstanceNorm options are missing");
   }
 }
 
-TEST_F(InstanceNormTest, Planning) {
+TEST_F(InstanceNormTest, TilesHoldWholeImagesWithPaddedChannels) {
   host_.Create(Describe(Float32, {1, 8, 8, 16}, 16));
   EXPECT_EQ(host_.GetFusionInfo().type, kNoFusion);
   for (size_t calls = 1; calls <= 2; ++calls) {

@@ -10,18 +10,6 @@ namespace {
 
 using enum TensorDataType;
 
-constexpr int kAdd = 0;
-constexpr int kLogistic = 14;
-constexpr int kMul = 18;
-constexpr int kRelu = 19;
-constexpr int kTanh = 28;
-constexpr int kSub = 41;
-constexpr int kPRelu = 54;
-constexpr int kGreater = 61;
-constexpr int kSelect = 64;
-constexpr int kSquaredDifference = 99;
-constexpr int kHardSwish = 117;
-
 constexpr int32_t kLowest = std::numeric_limits<int32_t>::min();
 
 TEST(KernelLimitsTest, ZeroPointsArriveWholeOrAreRefused) {
@@ -37,32 +25,32 @@ TEST(KernelLimitsTest, ZeroPointsArriveWholeOrAreRefused) {
       "Input 1 zero point(-2147483648) is not between "
       "-2147483647 and 2147483647";
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensors inputs, outputs;
     std::string reason;
   } cases[] = {
-      {kAdd, {row, row}, {i8(300)}, "Output 0 zero point(300) is not between -128 and 127"},
-      {kSub, {u8(0), u8(0)}, {u8(-1)}, "Output 0 zero point(-1) is not between 0 and 255"},
-      {kAdd, {u8(0), u8(0)}, {u8(255)}, ""},
-      {kAdd, {row, i8(kLowest)}, {row}, negated},
-      {kAdd, {i8(kLowest + 1), i8(70000)}, {row}, ""},
-      {kMul, {row, row}, {i8(128)}, "Output 0 zero point(128) is not between -128 and 127"},
-      {kMul, {u8(128), u8(300)}, {u8(200)}, ""},
-      {kMul, {i8(32768), row}, {row}, input_16_bits},
-      {kGreater, {row, i8(kLowest)}, {bools}, negated},
-      {kGreater, {i8(kLowest), i8(kLowest)}, {bools}, ""},  // compare as they are
-      {kSelect, {row, i8(kLowest), bools}, {row}, negated},
-      {kSelect, {row, row, bools}, {i8(70000)}, ""},
-      {kRelu, {i8(70000)}, {i8(70000)}, ""},  // takes the bounds
-      {kLogistic, {i8(32768)}, {i8(-128, 1 / 256.f)}, input_16_bits},
-      {kTanh, {i8(32768)}, {i8(0, 1 / 128.f)}, input_16_bits},
-      {kHardSwish, {row}, {i8(-32769)}, output_16_bits},
-      {kHardSwish, {i8(300)}, {i8(-300)}, ""},
-      {kPRelu, {i8(32768), row}, {row}, input_16_bits},
-      {kPRelu, {row, row}, {i8(-32769)}, output_16_bits},
-      {kPRelu, {row, i8(32767)}, {row}, ""},
-      {kSquaredDifference, {row, i8(kLowest)}, {row}, negated},
-      {kSquaredDifference, {row, i8(70000)}, {i8(kLowest)}, ""},
+      {ADD, {row, row}, {i8(300)}, "Output 0 zero point(300) is not between -128 and 127"},
+      {SUB, {u8(0), u8(0)}, {u8(-1)}, "Output 0 zero point(-1) is not between 0 and 255"},
+      {ADD, {u8(0), u8(0)}, {u8(255)}, ""},
+      {ADD, {row, i8(kLowest)}, {row}, negated},
+      {ADD, {i8(kLowest + 1), i8(70000)}, {row}, ""},
+      {MUL, {row, row}, {i8(128)}, "Output 0 zero point(128) is not between -128 and 127"},
+      {MUL, {u8(128), u8(300)}, {u8(200)}, ""},
+      {MUL, {i8(32768), row}, {row}, input_16_bits},
+      {GREATER, {row, i8(kLowest)}, {bools}, negated},
+      {GREATER, {i8(kLowest), i8(kLowest)}, {bools}, ""},  // compare as they are
+      {SELECT, {row, i8(kLowest), bools}, {row}, negated},
+      {SELECT, {row, row, bools}, {i8(70000)}, ""},
+      {RELU, {i8(70000)}, {i8(70000)}, ""},  // takes the bounds
+      {LOGISTIC, {i8(32768)}, {i8(-128, 1 / 256.f)}, input_16_bits},
+      {TANH, {i8(32768)}, {i8(0, 1 / 128.f)}, input_16_bits},
+      {HARD_SWISH, {row}, {i8(-32769)}, output_16_bits},
+      {HARD_SWISH, {i8(300)}, {i8(-300)}, ""},
+      {PRELU, {i8(32768), row}, {row}, input_16_bits},
+      {PRELU, {row, row}, {i8(-32769)}, output_16_bits},
+      {PRELU, {row, i8(32767)}, {row}, ""},
+      {SQUARED_DIFFERENCE, {row, i8(kLowest)}, {row}, negated},
+      {SQUARED_DIFFERENCE, {row, i8(70000)}, {i8(kLowest)}, ""},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason) << c.opcode;
@@ -77,20 +65,20 @@ TEST(KernelLimitsTest, MultipliersExistOrAreRefused) {
       "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be "
       "> 0.0 and < 1.0";
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Tensors inputs;
     Tensor_V2_0 output;
     std::string reason;
   } cases[] = {
-      {kPRelu, {half, half}, none, zero},
-      {kHardSwish, {half}, none, zero},
-      {kSquaredDifference, {half, half}, scaled(0x1p-14f), output_multiplier},  // 1
-      {kSquaredDifference, {half, half}, scaled(0x1p-13f), ""},
-      {kSquaredDifference, {half, half}, none, output_multiplier},
-      {kSquaredDifference, {none, none}, half, output_multiplier},
-      {kSquaredDifference, {half, negative}, scaled(0x1p-13f), "Input 1 scale(-0.5) is negative"},
-      {kPRelu, {negative, half}, half, "Input 0 scale(-0.5) is negative"},
-      {kPRelu, {half, half}, negative, "Output 0 scale(-0.5) is negative"},
+      {PRELU, {half, half}, none, zero},
+      {HARD_SWISH, {half}, none, zero},
+      {SQUARED_DIFFERENCE, {half, half}, scaled(0x1p-14f), output_multiplier},  // 1
+      {SQUARED_DIFFERENCE, {half, half}, scaled(0x1p-13f), ""},
+      {SQUARED_DIFFERENCE, {half, half}, none, output_multiplier},
+      {SQUARED_DIFFERENCE, {none, none}, half, output_multiplier},
+      {SQUARED_DIFFERENCE, {half, negative}, scaled(0x1p-13f), "Input 1 scale(-0.5) is negative"},
+      {PRELU, {negative, half}, half, "Input 0 scale(-0.5) is negative"},
+      {PRELU, {half, half}, negative, "Output 0 scale(-0.5) is negative"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, {c.output})), c.reason) << c.opcode;

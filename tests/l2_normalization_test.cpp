@@ -1,4 +1,3 @@
-// L2Normalization, opcode 11.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,8 +12,6 @@ namespace {
 
 using enum TensorDataType;
 using testing::HasSubstr;
-
-constexpr int kL2Normalization = 11;
 
 Tensor_V2_0 Input(TensorDataType type, Dims dims, int32_t zero_point = 0) {
   return MakeTensor(type, std::move(dims), 0.5f, zero_point);
@@ -31,7 +28,7 @@ Tensor_V2_0 Axis(int32_t axis, Dims dims = {1}) {
 
 ZelkOpInfo_V2_0 Normalising(TensorDataType type, const Dims& dims, int32_t axis,
                             int32_t zero_point = 0) {
-  return Describe(kL2Normalization, {Input(type, dims, zero_point), Axis(axis)},
+  return Describe(L2_NORMALIZATION, {Input(type, dims, zero_point), Axis(axis)},
                   {Output(type, dims)});
 }
 
@@ -75,7 +72,7 @@ TEST(L2NormalizationTest, ReasonsOfTheSupportCheck) {
        "Input 0 zero point(-32768)" + std::string(kZeroPoint)},
   };
   for (const auto& [inputs, outputs, reason] : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kL2Normalization, inputs, outputs)), reason);
+    EXPECT_EQ(Host::Refusal(Describe(L2_NORMALIZATION, inputs, outputs)), reason);
   }
 
   const char* const kBatch =
@@ -155,7 +152,7 @@ TEST(L2NormalizationTest, TypeAndAxisChooseTheKernel) {
   }
 }
 
-TEST(L2NormalizationTest, ArgumentsOfATile) {
+TEST(L2NormalizationTest, KernelsKnowWhereATileLies) {
   Host host;
   host.Create(Normalising(UInt8, {2, 8, 9, 200}, -1, 128));
   const std::string text =
@@ -167,7 +164,7 @@ TEST(L2NormalizationTest, ArgumentsOfATile) {
                 ", u16 65408, local 1\n");
 }
 
-TEST(L2NormalizationTest, BlocksOfARow) {
+TEST(L2NormalizationTest, KernelsKnowTheBlocksOfARow) {
   Host host;
   host.Create(Normalising(Int8, {300}, 0));
   const std::tuple<uint32_t, uint32_t, int> cases[] = {
@@ -202,7 +199,7 @@ TEST(L2NormalizationTest, CustomOptionsMaySetEpsilon) {
     info.opcode = kCustomOpcode;
     info.custom_option = json;
     info.custom_option_size = 1;
-    const CreatedOperator op(kL2Normalization, "", info);
+    const CreatedOperator op(L2_NORMALIZATION, "", info);
 
     TileJob_V2_0 job;
     job.inputs.resize(1);

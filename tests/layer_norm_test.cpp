@@ -1,4 +1,3 @@
-// LayerNorm, opcode 20010.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -12,8 +11,6 @@ namespace {
 using enum TensorDataType;
 using testing::HasSubstr;
 
-constexpr int kLayerNorm = 20010;
-
 class LayerNormTest : public testing::Test {
  protected:
   LayerNormTest() { options_.mEpsilon = 0.00001f; }
@@ -22,7 +19,7 @@ class LayerNormTest : public testing::Test {
   ZelkOpInfo_V2_0 Describe(TensorDataType type, const Dims& dims) {
     static const std::vector<int32_t> last = {-1};
     const Tensor_V2_0 tensor = MakeTensor(type, dims), scales = MakeTensor(type, {dims.back()});
-    return test::Describe(kLayerNorm, {tensor, MakeConstant(Int32, {1}, last), scales, scales},
+    return test::Describe(LAYER_NORM, {tensor, MakeConstant(Int32, {1}, last), scales, scales},
                           {tensor}, &options_);
   }
 
@@ -83,12 +80,12 @@ TEST_F(LayerNormTest, ReasonsOfTheSupportCheck) {
       {{rows, last, c, F32({1})}, {rows}, "Input 3 has 1 values for 768 channels"},
   };
   for (const auto& [inputs, outputs, reason] : cases) {
-    EXPECT_EQ(Host::Refusal(test::Describe(kLayerNorm, inputs, outputs, &options_)), reason);
+    EXPECT_EQ(Host::Refusal(test::Describe(LAYER_NORM, inputs, outputs, &options_)), reason);
   }
   EXPECT_EQ(Host::Refusal(Describe(Float16, {131072, 131072, 131072, 65535})), "");
   EXPECT_EQ(Host::Refusal(Describe(Float16, {1, 1, 65536})),
             "Dim 2 of Input 0(65536) is not between 1 and 65535");
-  EXPECT_EQ(Host::Refusal(test::Describe(kLayerNorm, {rows, last, c, c}, {rows})),
+  EXPECT_EQ(Host::Refusal(test::Describe(LAYER_NORM, {rows, last, c, c}, {rows})),
             "LayerNorm options are missing");
 }
 
@@ -109,7 +106,7 @@ TEST_F(LayerNormTest, TilesHoldWholeRows) {
   }
 }
 
-TEST_F(LayerNormTest, Transcripts) {
+TEST_F(LayerNormTest, TypeAndPlacementChooseTheProgram) {
   const Operand axis{kL1, {1}};
   const struct {
     TensorDataType type;

@@ -1,4 +1,4 @@
-// LogSoftmax, opcode 50 and the custom operator "qzr_LogSoftmax".
+// LOG_SOFTMAX and the custom operator "qzr_LogSoftmax".
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ using enum TensorDataType;
 class LogSoftmaxTest : public testing::Test {
  protected:
   ZelkOpInfo_V2_0 Describe(const Tensor_V2_0& tensor) {
-    return test::Describe(50, {tensor}, {tensor}, &options_);
+    return test::Describe(LOG_SOFTMAX, {tensor}, {tensor}, &options_);
   }
   static ZelkOpInfo_V2_0 DescribeCustom(const Tensor_V2_0& tensor) {
     return test::DescribeCustom("qzr_LogSoftmax", {tensor}, {tensor});
@@ -23,7 +23,7 @@ class LogSoftmaxTest : public testing::Test {
   LogSoftmaxOptions options_;
 };
 
-TEST_F(LogSoftmaxTest, ReasonsForRefusal) {
+TEST_F(LogSoftmaxTest, ReasonsOfTheSupportCheck) {
   const std::string own = "[VLX NN] LogSoftmax::IsSupported: ";
   const Tensor_V2_0 rows = MakeTensor(Float32, {3, 131072});
   SoftmaxOptions of_another_class;
@@ -31,9 +31,9 @@ TEST_F(LogSoftmaxTest, ReasonsForRefusal) {
   EXPECT_EQ(Host::Refusal(DescribeCustom(rows)), "");
   EXPECT_EQ(Host::Refusal(DescribeCustom(MakeTensor(Int8, {4}, 1, 0))),
             "Input data type(Int8) is not supported!");
-  EXPECT_EQ(Host::Refusal(test::Describe(50, {rows}, {rows})),
+  EXPECT_EQ(Host::Refusal(test::Describe(LOG_SOFTMAX, {rows}, {rows})),
             own + "LogSoftmax option not exist.");
-  EXPECT_EQ(Host::Refusal(test::Describe(50, {rows}, {rows}, &of_another_class)),
+  EXPECT_EQ(Host::Refusal(test::Describe(LOG_SOFTMAX, {rows}, {rows}, &of_another_class)),
             own + "LogSoftmax option not exist.");
   options_.mBeta = 0;
   EXPECT_EQ(Host::Refusal(Describe(rows)), own + "beta should be greater than 0");
@@ -43,7 +43,7 @@ TEST_F(LogSoftmaxTest, ReasonsForRefusal) {
             own + "the axis is not assigned as final axis(only support axis = channel)");
 }
 
-TEST_F(LogSoftmaxTest, Planning) {
+TEST_F(LogSoftmaxTest, TilesKeepWholeRowsAndNeedNoMemory) {
   Host host;
   host.Create(Describe(MakeTensor(Float16, {3, 500})));
   EXPECT_EQ(host.GetFusionInfo().type, 0);
@@ -60,7 +60,7 @@ TEST_F(LogSoftmaxTest, Planning) {
   EXPECT_FALSE(host.RequestInternalMemory({{{{3, 500}}}}, 1));
 }
 
-TEST_F(LogSoftmaxTest, Transcripts) {
+TEST_F(LogSoftmaxTest, TypeAndPlacementChooseTheProgram) {
   options_.mBeta = 2;
   const std::string l1 = "buffer in0.fast+0, buffer out0.fast+0\n";
   const std::string dram = "buffer in0+0, buffer out0+0\n";

@@ -8,8 +8,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kLogicalNot = 87;
-
 TEST(LogicalNotTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 a = Bools({1, 2, 3, 4});
   const struct {
@@ -29,11 +27,11 @@ TEST(LogicalNotTest, ReasonsOfTheSupportCheck) {
       {{Bools({4, kDynamicDimension})}, {Bools({4, kDynamicDimension})}, ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kLogicalNot, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(LOGICAL_NOT, c.inputs, c.outputs)), c.reason);
   }
 }
 
-TEST(LogicalNotTest, Planning) {
+TEST(LogicalNotTest, TilesHoldAllBatchesAndChannels) {
   const struct {
     Dims shape, basic;
     int axis;
@@ -46,7 +44,7 @@ TEST(LogicalNotTest, Planning) {
   };
   for (const auto& c : cases) {
     Host host;
-    host.Create(Describe(kLogicalNot, {Bools(c.shape)}, {Bools(c.shape)}));
+    host.Create(Describe(LOGICAL_NOT, {Bools(c.shape)}, {Bools(c.shape)}));
     EXPECT_EQ(host.GetFusionInfo().type, 1);
     const TileInfo_V2_0 info = host.GetTileInfo();
     EXPECT_EQ(info.type, 1);
@@ -59,7 +57,7 @@ TEST(LogicalNotTest, Planning) {
 
 TEST(LogicalNotTest, TheKernelRunsInL1) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bools({4, 6, 8, 30})}, {Bools({4, 6, 8, 30})}));
+  host.Create(Describe(LOGICAL_NOT, {Bools({4, 6, 8, 30})}, {Bools({4, 6, 8, 30})}));
   Tile tile{.inputs = {{kL1, {2, 3, 4, 20}, {2, 4, 6, 31}, {0, 1, 2, 5}}},
             .outputs = {{kL1, {2, 3, 4, 20}, {2, 3, 4, 32}, {0, 0, 0, 8}}},
             .id = {1, 2},
@@ -86,17 +84,16 @@ TEST(LogicalNotTest, TheKernelRunsInL1) {
 // The kernel's last arguments have no names.
 TEST(LogicalNotTest, TheLogEndsWithTheNamedArguments) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bools({8})}, {Bools({8})}));
+  host.Create(Describe(LOGICAL_NOT, {Bools({8})}, {Bools({8})}));
   KeptLog log(1);
   host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}});
   EXPECT_THAT(log.Take(),
               testing::HasSubstr("kernel_0: argument _output_stride_3 = 8\nDEBUG: clFlags = "));
 }
 
-// A program may do without the last arguments, but not without the others.
-TEST(LogicalNotTest, RefusedArguments) {
+TEST(LogicalNotTest, AProgramMayDoWithoutTheLastArgumentsAlone) {
   Host host;
-  host.Create(Describe(kLogicalNot, {Bools({8})}, {Bools({8})}));
+  host.Create(Describe(LOGICAL_NOT, {Bools({8})}, {Bools({8})}));
   const Tile tile{.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}};
   zelk_platform::RefuseNext("clSetKernelArg", -50, 23);
   EXPECT_THAT(host.Generate(tile), testing::StartsWith("launch _kernel_nn_LogicalNot"));

@@ -1,4 +1,4 @@
-// The description of a quantised LSTM cell, opcode 16.
+// The description of a quantised LSTM cell.
 #pragma once
 
 #include "tests/host.h"
@@ -21,7 +21,7 @@ inline ZelkOpInfo_V2_0 DescribeLstm(uint32_t batches = 2, uint32_t input_size = 
   inputs.insert(inputs.end(), 4, weights(output_size));
   inputs.insert(inputs.end(), 4, bias);
   inputs.insert(inputs.end(), {state, activations(output_size)});
-  return Describe(16, inputs, {state, activations(output_size)});
+  return Describe(LSTM, inputs, {state, activations(output_size)});
 }
 
 }  // namespace brivon::zelk::ops::test

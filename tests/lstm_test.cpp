@@ -110,7 +110,7 @@ TEST(LstmTest, RulesOfTheSupportCheck) {
   }
 }
 
-TEST(LstmTest, SizesOfTheCell) {
+TEST(LstmTest, SizesThatDontMakeACellAreRefused) {
   const struct {
     uint32_t batches, input_size, output_size;
     const char* reason;
@@ -161,8 +161,7 @@ TEST(LstmTest, InternalMemoryHoldsAllBatches) {
   EXPECT_EQ(host.requests, "");
 }
 
-// The operands choose the program, wherever internal memory lies.
-TEST(LstmTest, Launches) {
+TEST(LstmTest, TheOperandsChooseTheProgramWhereverInternalMemoryLies) {
   const ZelkOpInfo_V2_0 info = DescribeLstm(2, 3, 4);
   for (const bool is_in_l1 : {true, false}) {
     Host host;
@@ -209,8 +208,7 @@ TEST(LstmTest, MixedPlacementsRunTheEmptyKernel) {
                     Not(HasSubstr("ERROR"))));
 }
 
-// A refused launch uses up its number, a refused argument doesn't.
-TEST(LstmTest, RefusedCalls) {
+TEST(LstmTest, ARefusedLaunchUsesUpItsNumberARefusedArgumentDoesnt) {
   const ZelkOpInfo_V2_0 info = DescribeLstm();
   Host host;
   host.Create(info);

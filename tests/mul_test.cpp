@@ -7,7 +7,7 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 ZelkOpInfo_V2_0 Mul(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& out) {
-  return Describe(18, {a, b}, {out});
+  return Describe(MUL, {a, b}, {out});
 }
 
 // Quantised tensors of one type and shape.
@@ -16,7 +16,7 @@ ZelkOpInfo_V2_0 Bytes(Type type, float a, float b, float out, int32_t zero_point
              MakeTensor(type, {8}, out, 0));
 }
 
-TEST(MulTest, Support) {
+TEST(MulTest, ReasonsOfTheSupportCheck) {
   const auto ints = [](Dims dims) { return MakeTensor(Type::Int16, std::move(dims), 1, 0); };
   const Tensor_V2_0 row = ints({2, 5});
   const char* multiplier =
@@ -59,7 +59,7 @@ TEST(MulTest, Support) {
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
 
-TEST(MulTest, PlainAndPaddedTiles) {
+TEST(MulTest, PaddedTilesTakeTheKernelWithFourDimensions) {
   Host host;
   const Tensor_V2_0 tensor = MakeTensor(Type::Float16, {2, 3, 4, 5}, 1, 0);
   host.Create(Mul(tensor, tensor, tensor));
@@ -74,7 +74,7 @@ TEST(MulTest, PlainAndPaddedTiles) {
             " u32 10, u32 180, u32 60, u32 10, u32 2, u32 3, u32 4, u32 5\n");
 }
 
-TEST(MulTest, RequantisedTiles) {
+TEST(MulTest, OtherScalesTakeTheRequantisingProgram) {
   const struct {
     float a, b, out;
     std::string multiplier_and_shift;
@@ -98,7 +98,7 @@ TEST(MulTest, RequantisedTiles) {
   }
 }
 
-TEST(MulTest, BroadcastTiles) {
+TEST(MulTest, KernelsKnowWhichInputRepeats) {
   const auto floats = [](Dims dims) { return MakeTensor(Type::Float32, std::move(dims), 1, 0); };
   const std::string launch =
       "launch vlxapi_tile_mul_f32_broadcast_l1_bin:vlxapi_tile_mul 64/64 \"_L3_Q0\" after 0\n"
@@ -123,7 +123,7 @@ TEST(MulTest, BroadcastTiles) {
                 " u32 384, u32 128, u32 32, u32 4, u8 0, u8 0, u8 0, u8 1\n");
 }
 
-TEST(MulTest, BuildOptions) {
+TEST(MulTest, BuildOptionsShowInTheLog) {
   Host host;
   const Tile tile = {.inputs = {{kL1, {8}}, {kDram, {8}}}, .outputs = {{kDram, {8}}}};
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {

@@ -75,7 +75,7 @@ class OpApiV2Test : public testing::Test {
   };
 };
 
-TEST_F(OpApiV2Test, VersionAndList) {
+TEST_F(OpApiV2Test, HostsLearnTheVersionAndTheOperators) {
   uint32_t version = 0;
   OpApiV2_getVersion(&version);
   EXPECT_EQ(version, 251205u);

@@ -245,7 +245,7 @@ TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
   }
 }
 
-TEST_F(OpBaseTest, CustomOptions) {
+TEST_F(OpBaseTest, CustomOptionsAreReadInTheirOwnTypes) {
   ZelkOpInfo_V2_0 info = Description();
   info.opcode = kCustomOpcode;
   info.custom_opname = "PROBE";

@@ -11,7 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using enum BuiltinOperator;
 
 // Quantised in steps of 1/2 around 0.
 Tensor_V2_0 Make(TensorDataType type, Dims dims) {
@@ -36,7 +35,7 @@ OperatorExample Example(std::string name, BuiltinOperator opcode, const Tensors&
     static std::list<Options> all;
     kept = &all.emplace_back(options);
   }
-  return Example(std::move(name), Describe(static_cast<int32_t>(opcode), inputs, outputs, kept));
+  return Example(std::move(name), Describe(opcode, inputs, outputs, kept));
 }
 
 // `inputs` tensors and one output, all alike.
@@ -123,13 +122,11 @@ void AddNorms(std::vector<OperatorExample>& all) {
   const Tensor_V2_0 axis = MakeConstant(Int32, {1}, last);
   const Tensor_V2_0 image = Make(Float16, {1, 4, 4, 16}), channels = Make(Float16, {16});
   static InstanceNormOptions instance_norm;
-  all.push_back(
-      Example("InstanceNorm", Describe(static_cast<int32_t>(OwnOperator::INSTANCE_NORM),
-                                       {image, channels, channels}, {image}, &instance_norm)));
+  all.push_back(Example("InstanceNorm", Describe(INSTANCE_NORM, {image, channels, channels},
+                                                 {image}, &instance_norm)));
   static LayerNormOptions layer_norm;
-  all.push_back(
-      Example("LayerNorm", Describe(static_cast<int32_t>(OwnOperator::LAYER_NORM),
-                                    {image, axis, channels, channels}, {image}, &layer_norm)));
+  all.push_back(Example(
+      "LayerNorm", Describe(LAYER_NORM, {image, axis, channels, channels}, {image}, &layer_norm)));
   all.push_back(Example("L2Normalization", L2_NORMALIZATION, {Make(Int8, {1, 4, 64}), axis},
                         {MakeTensor(Int8, {1, 4, 64}, 1.0f / 128, 0)}));
   all.back().tile.inputs.pop_back();  // kernels know the axis

@@ -10,22 +10,10 @@ namespace {
 
 using enum TensorDataType;
 
-constexpr int kAdd = 0;
-constexpr int kFloor = 8;
-constexpr int kMul = 18;
-constexpr int kRelu = 19;
-constexpr int kSoftmax = 25;
-constexpr int kExp = 47;
-constexpr int kLogSoftmax = 50;
-constexpr int kPRelu = 54;
-constexpr int kPow = 78;
-constexpr int kLogicalNot = 87;
-constexpr int kSquaredDifference = 99;
-
 // An operator whose output elements need one of each input. Where it takes a single value, that is
 // input 1.
 struct Elementwise {
-  int opcode;
+  BuiltinOperator opcode;
   TensorDataType type;
   size_t inputs = 1;
   bool merges = true;  // dense dimensions, so that more than four may be few enough
@@ -38,18 +26,18 @@ class PartialTilesTest : public testing::TestWithParam<Elementwise> {
   PartialTilesTest() {
     const Tensor_V2_0 tensor = MakeTensor(GetParam().type, {2, 8}, 1, 0);
     Tensors inputs(GetParam().inputs, tensor);
-    if (GetParam().opcode == kPow) inputs[1].shape.dims = {1};
+    if (GetParam().opcode == POW) inputs[1].shape.dims = {1};
     softmax_.mBeta = log_softmax_.mBeta = 1;
     softmax_.mAxis = log_softmax_.mAxis = 1;
     BuiltinOptionsBase* options = nullptr;
-    if (GetParam().opcode == kSoftmax) options = &softmax_;
-    if (GetParam().opcode == kLogSoftmax) options = &log_softmax_;
+    if (GetParam().opcode == SOFTMAX) options = &softmax_;
+    if (GetParam().opcode == LOG_SOFTMAX) options = &log_softmax_;
     host_.Create(Describe(GetParam().opcode, inputs, {tensor}, options));
   }
 
   std::string Generate(const Operand& input, const Operand& output) {
     Tile tile{std::vector<Operand>(GetParam().inputs, input), {output}};
-    if (GetParam().opcode == kPow) tile.inputs[1] = {kL1, {1}};
+    if (GetParam().opcode == POW) tile.inputs[1] = {kL1, {1}};
     return host_.Generate(tile);
   }
 
@@ -69,7 +57,7 @@ TEST_P(PartialTilesTest, AreRefused) {
 
 // Their kernels would take padding for elements.
 TEST_P(PartialTilesTest, SoArePaddedInputsOfAnotherShape) {
-  if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
+  if (GetParam().opcode == SOFTMAX || GetParam().opcode == LOG_SOFTMAX) return;  // know rows
   KeptLog log(3);
   EXPECT_EQ(Generate({kL1, {2, 8}, {2, 10}}, {kL1, {16}}), "refused");
   EXPECT_THAT(log.Take(), testing::HasSubstr("2x8"));
@@ -77,7 +65,7 @@ TEST_P(PartialTilesTest, SoArePaddedInputsOfAnotherShape) {
 
 // They write where the input's dimensions would lie in the output.
 TEST_P(PartialTilesTest, DimensionsOfAnotherShapeHaveToBeDense) {
-  if (!GetParam().merges || GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) {
+  if (!GetParam().merges || GetParam().opcode == SOFTMAX || GetParam().opcode == LOG_SOFTMAX) {
     return;  // know rows
   }
   const std::string row = Generate({kL1, {32}}, {kL1, {32}});
@@ -100,7 +88,7 @@ TEST(BroadcastPartialTilesTest, AreRefused) {
       {{2, 8}, {8}, {4, 8}, false}, {{4, 8}, {4}, {4, 8}, false}, {{1, 8}, {8}, {4, 8}, false},
       {{4, 1}, {8}, {4, 8}, false}, {{4, 8}, {1}, {4, 8}, false},  // one column of several
   };
-  for (const int opcode : {kAdd, kMul}) {
+  for (const BuiltinOperator opcode : {ADD, MUL}) {
     Host host;
     const Tensor_V2_0 whole = MakeTensor(Float32, {4, 8}, 1, 0);
     host.Create(Describe(opcode, {whole, MakeTensor(Float32, {1, 8}, 1, 0)}, {whole}));
@@ -114,7 +102,7 @@ TEST(BroadcastPartialTilesTest, AreRefused) {
 // A host may join dense dimensions.
 TEST(BroadcastPartialTilesTest, AWholeTensorInFewerDimensionsMayRepeat) {
   const Tensor_V2_0 images = MakeTensor(Float32, {2, 3, 4, 5}, 1, 0);
-  for (const int opcode : {kAdd, kMul}) {
+  for (const BuiltinOperator opcode : {ADD, MUL}) {
     Host host;
     host.Create(Describe(opcode, {images, MakeTensor(Float32, {3, 4, 5}, 1, 0)}, {images}));
     EXPECT_NE(host.Generate(Tile{{{kL1, {2, 60}}, {kL1, {60}}}, {{kL1, {2, 60}}}}), "refused");
@@ -125,7 +113,7 @@ TEST(BroadcastPartialTilesTest, AWholeTensorInFewerDimensionsMayRepeat) {
 TEST(BroadcastPartialTilesTest, AnOpenSizeMayBeASingleElement) {
   const Tensor_V2_0 open = MakeTensor(Float32, {4, kDynamicDimension}, 1, 0);
   Host host;
-  host.Create(Describe(kAdd, {open, MakeTensor(Float32, {2}, 1, 0)}, {open}));
+  host.Create(Describe(ADD, {open, MakeTensor(Float32, {2}, 1, 0)}, {open}));
   EXPECT_NE(host.Generate(Tile{{{kL1, {4, 1}}, {kL1, {2}}}, {{kL1, {4, 2}}}}), "refused");
 }
 
@@ -138,7 +126,7 @@ TEST(BroadcastPartialTilesTest, ALargerInputHasToHoldTheOutputTile) {
       {{0, 0}, {2, 4}, true},  {{1, 0}, {1, 3}, true},  {{1, 4}, {2, 4}, true},
       {{0, 0}, {2, 5}, false}, {{2, 0}, {1, 4}, false}, {{0, 0}, {3, 0}, false},
   };
-  for (const int opcode : {kAdd, kMul}) {
+  for (const BuiltinOperator opcode : {ADD, MUL}) {
     Host host;
     const Tensor_V2_0 whole = MakeTensor(Float32, {9, 16}, 1, 0);
     host.Create(Describe(opcode, {whole, MakeTensor(Float32, {1}, 1, 0)}, {whole}));
@@ -154,7 +142,7 @@ TEST(BroadcastPartialTilesTest, ALargerInputHasToHoldTheOutputTile) {
 
 // Its shape may leave the leading 1 out, and the pitch of another operand may have one more.
 TEST(BroadcastPartialTilesTest, ARowKeepsItsPlaceInTheTensor) {
-  for (const int opcode : {kAdd, kMul}) {
+  for (const BuiltinOperator opcode : {ADD, MUL}) {
     const Tensor_V2_0 whole = MakeTensor(Float32, {9, 16}, 1, 0);
     const auto generate_row = [&](const Dims& shape, const Dims& other_pitch) {
       Host host;
@@ -167,7 +155,7 @@ TEST(BroadcastPartialTilesTest, ARowKeepsItsPlaceInTheTensor) {
 }
 
 TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
-  if (GetParam().opcode == kSoftmax || GetParam().opcode == kLogSoftmax) return;  // know rows
+  if (GetParam().opcode == SOFTMAX || GetParam().opcode == LOG_SOFTMAX) return;  // know rows
   const Operand dense{kL1, {2, 2, 2, 2, 8}}, uneven{kL1, {2, 2, 2, 2, 8}, {3, 3, 3, 3, 9}};
   KeptLog log(4);
   EXPECT_EQ(Generate(uneven, uneven), "refused");
@@ -177,13 +165,13 @@ TEST_P(PartialTilesTest, SoAreTilesOfMoreDimensionsThanKernelsKnow) {
 
 INSTANTIATE_TEST_SUITE_P(
     Operators, PartialTilesTest,
-    testing::Values(Elementwise{kRelu, Int8}, Elementwise{kPow, Float32, 2},
-                    Elementwise{kPRelu, Int8, 2}, Elementwise{kSquaredDifference, Float32, 2},
-                    Elementwise{kSoftmax, Float32}, Elementwise{kLogSoftmax, Float32},
-                    Elementwise{kExp, Float32, 1, false}, Elementwise{kMul, Float32, 2, false},
-                    Elementwise{kAdd, Float32, 2, false}, Elementwise{kLogicalNot, Bool, 1, false},
-                    Elementwise{kFloor, Float16, 1, false}),
-    [](const auto& info) { return "Opcode" + std::to_string(info.param.opcode); });
+    testing::Values(Elementwise{RELU, Int8}, Elementwise{POW, Float32, 2},
+                    Elementwise{PRELU, Int8, 2}, Elementwise{SQUARED_DIFFERENCE, Float32, 2},
+                    Elementwise{SOFTMAX, Float32}, Elementwise{LOG_SOFTMAX, Float32},
+                    Elementwise{EXP, Float32, 1, false}, Elementwise{MUL, Float32, 2, false},
+                    Elementwise{ADD, Float32, 2, false}, Elementwise{LOGICAL_NOT, Bool, 1, false},
+                    Elementwise{FLOOR, Float16, 1, false}),
+    [](const auto& info) { return std::string(EnumName(info.param.opcode)); });
 
 }  // namespace
 }  // namespace brivon::zelk::ops::test

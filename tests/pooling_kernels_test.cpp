@@ -19,7 +19,7 @@ const std::string kAverageKernel = "_kernel_output_s0___outermost___block_id_x45
 
 // Pools 1x8x8x32 to 1x4x4x32 unless told otherwise.
 struct Pool {
-  int opcode;
+  BuiltinOperator opcode;
   Type type;
   float input_scale, output_scale;
   int32_t input_zero_point, output_zero_point;
@@ -165,7 +165,7 @@ TEST(PoolingKernelsTest, OnlyTilesThatBeginBetweenWindowsAreMoved) {
 
 TEST(PoolingKernelsTest, BoundsOfFusedActivations) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Type type;
     float scale;
     int32_t zero_point;
@@ -270,7 +270,7 @@ TEST(PoolingKernelsTest, TheLogTellsHowMaximaAreStored) {
 
 TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     const char* launch;
     const char* error;
   } cases[] = {
@@ -297,7 +297,7 @@ TEST(PoolingKernelsTest, PlacementsWithoutAProgramRunTheEmptyKernel) {
 TEST(PoolingKernelsTest, TilesThatNoKernelComputesAreRefused) {
   const Dims usual = {1, 2, 2, 32};
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     int32_t zero_point;
     float output_scale;
     Dims input_pitch, output_shape;

@@ -12,7 +12,7 @@ namespace {
 
 using testing::Each;
 
-constexpr int kPools[] = {kAveragePool, kMaxPool};
+constexpr BuiltinOperator kPools[] = {kAveragePool, kMaxPool};
 
 TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 input = I8({1, 10, 10, 8}), u8 = MakeTensor(Type::UInt8, {1, 10, 10, 8}, 1, 0);
@@ -24,7 +24,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   Pool2DOptions uneven = usual;
   uneven.mStrideW = 1;
   const struct {
-    int pool;
+    BuiltinOperator pool;
     Tensors inputs, outputs;
     Pool2DOptions options;
     const char* reason;
@@ -151,7 +151,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
   for (auto c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.pool, c.inputs, c.outputs, &c.options)), c.reason);
   }
-  for (const int pool : kPools) {
+  for (const BuiltinOperator pool : kPools) {
     SoftmaxOptions other;
     EXPECT_EQ(Host::Refusal(Describe(pool, {input}, {input})), "Pooling options are missing");
     EXPECT_EQ(Host::Refusal(Describe(pool, {input}, {input}, &other)),
@@ -161,7 +161,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
 
 TEST(PoolingTest, FusesTheReluFamilyAlone) {
   flatbuf::ZelkOpSerializer serializer;
-  for (const int pool : kPools) {
+  for (const BuiltinOperator pool : kPools) {
     unsigned char* info = serializer.SerializeZelkOpInfo(Describe(pool, {I8({8})}, {I8({8})}));
     std::string answers;
     for (uint32_t activation = 0; activation < 6; ++activation) {
@@ -171,10 +171,10 @@ TEST(PoolingTest, FusesTheReluFamilyAlone) {
   }
 }
 
-TEST(PoolingTest, ProposedTiles) {
+TEST(PoolingTest, TilesTellTheWindowAndItsPadding) {
   const Pads pads = {{0, 0}, {1, 2}, {3, 4}, {0, 0}};
   const struct {
-    int pool;
+    BuiltinOperator pool;
     Type type;
     Dims input;
     int32_t stride, axis, padding;
@@ -224,10 +224,10 @@ TEST(PoolingTest, MaxPoolWantsRowsInBlocksOf128) {
   }
 }
 
-TEST(PoolingTest, OutputTiles) {
+TEST(PoolingTest, OutputTilesFollowTheInputs) {
   const Pads one = {{0, 0}, {1, 1}, {1, 1}, {0, 0}};
   const struct {
-    int pool;
+    BuiltinOperator pool;
     Dims input, output;
     Pool2DOptions options;
     ShapeOffset tile, result;
@@ -342,7 +342,7 @@ TEST(PoolingTest, TilesOfWholeWindowsCoverTheOutputOnce) {
     Pool2DOptions options =
         Window(rows.filter, columns.filter, rows.stride,
                {{0, 0}, {rows.before, rows.after}, {columns.before, columns.after}, {0, 0}});
-    for (const int pool : kPools) {
+    for (const BuiltinOperator pool : kPools) {
       Host host;
       host.Create(Describe(pool, {I8({1, uint32_t(rows.size), uint32_t(columns.size), 8})},
                            {I8({1, height, width, 8})}, &options));

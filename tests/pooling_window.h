@@ -9,7 +9,8 @@
 
 namespace brivon::zelk::ops::test {
 
-inline constexpr int kAveragePool = 1, kMaxPool = 17;
+inline constexpr auto kAveragePool = BuiltinOperator::AVERAGE_POOL_2D,
+                      kMaxPool = BuiltinOperator::MAX_POOL_2D;
 
 using Pads = std::vector<std::pair<int32_t, int32_t>>;
 

@@ -6,8 +6,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kPow = 78;
-
 TEST(PowTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, {2, 3, 64});
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, {2, 3, 64});
@@ -33,7 +31,7 @@ TEST(PowTest, ReasonsOfTheSupportCheck) {
       {{F16({kDynamicDimension}), one}, {F16({kDynamicDimension})}, ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kPow, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(POW, c.inputs, c.outputs)), c.reason);
   }
 }
 
@@ -41,7 +39,7 @@ TEST(PowTest, EachTypeRunsInL1AndInTheLargerMemories) {
   for (const auto& [type, name] : {std::pair{Type::Float16, "f16"}, {Type::Float32, "f32"}}) {
     const Tensor_V2_0 tensor = MakeTensor(type, {1, 4, 4, 64});
     Host host;
-    host.Create(Describe(kPow, {tensor, MakeTensor(type, {1})}, {tensor}));
+    host.Create(Describe(POW, {tensor, MakeTensor(type, {1})}, {tensor}));
     KeptLog log(1);
     // A padded row keeps the two innermost dimensions apart.
     EXPECT_EQ(host.Generate(Tile{
@@ -67,7 +65,7 @@ TEST(PowTest, EachTypeRunsInL1AndInTheLargerMemories) {
 TEST(PowTest, TheLogTellsWhatATileLaunches) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {2, 100});
   Host host;
-  host.Create(Describe(kPow, {tensor, MakeTensor(Type::Float32, {1})}, {tensor}));
+  host.Create(Describe(POW, {tensor, MakeTensor(Type::Float32, {1})}, {tensor}));
   const Tile tile{{{kL1, {1, 100}, {2, 100}, {1, 0}}, {kL1, {1}}}, {{kL1, {1, 100}}}, {1}, {2}};
   const std::string position = "DEBUG: [VLX NN] Pow::GenKernels: [1/2]\n";
   KeptLog log(1);
@@ -82,7 +80,7 @@ TEST(PowTest, TheLogTellsWhatATileLaunches) {
 
 TEST(PowTest, ATileMayLeaveOutPitchesAndOffsets) {
   Host host;
-  host.Create(Describe(kPow, {MakeTensor(Type::Float32, {8}), MakeTensor(Type::Float32, {1})},
+  host.Create(Describe(POW, {MakeTensor(Type::Float32, {8}), MakeTensor(Type::Float32, {1})},
                        {MakeTensor(Type::Float32, {8})}));
   TileJob_V2_0 job = host.MakeJob(Tile{{{kL1, {8}}, {kL1, {1}}}, {{kL1, {8}}}});
   const std::string launch = host.Generate(job);

@@ -7,8 +7,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kPRelu = 54;
-
 TEST(PReluTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 input = I8({2, 4, 4, 8}), alpha = I8({8});
   Tensor_V2_0 per_channel = input, several = alpha;
@@ -45,7 +43,7 @@ TEST(PReluTest, ReasonsOfTheSupportCheck) {
       {{input, I8({1, kDynamicDimension})}, {input}, ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kPRelu, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(PRELU, c.inputs, c.outputs)), c.reason);
   }
 }
 
@@ -81,8 +79,7 @@ TEST(PReluTest, EachTypeRunsWithEachAlphaAndPlacement) {
     for (size_t i = 0; i < std::size(alphas); ++i) {
       Host host;
       host.Create(Describe(
-          kPRelu,
-          {MakeTensor(type, tile, 0.5f, 3), MakeTensor(type, alphas[i].alpha, 1 / 128.f, 4)},
+          PRELU, {MakeTensor(type, tile, 0.5f, 3), MakeTensor(type, alphas[i].alpha, 1 / 128.f, 4)},
           {MakeTensor(type, tile, 0.25f, 5)}));
       for (const auto& p : placements) {
         // Multipliers of 0.5 with a left shift of 2 and a right shift of 5.
@@ -107,7 +104,7 @@ TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShapeOrPitch) {
       {{2, 3}, {4, 5}, "{3 2 1 1 3 2 1 1 3 2 1 1 1 5 20 20 1 3 6 6 1 3 6 6}, "},
   };
   for (const auto& c : cases) {
-    const ZelkOpInfo_V2_0 info = Describe(kPRelu, {I8({2, 3}), I8(c.alpha)}, {I8({2, 3})});
+    const ZelkOpInfo_V2_0 info = Describe(PRELU, {I8({2, 3}), I8(c.alpha)}, {I8({2, 3})});
     Tile tile = WholeTile(info);
     tile.inputs[1].pitch = c.pitch;
     Host host;
@@ -119,14 +116,14 @@ TEST(PReluTest, ASlopeForEachElementMayHaveAnotherShapeOrPitch) {
 TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
   const Tensor_V2_0 unknown = I8({kDynamicDimension, kDynamicDimension});
   Host host;
-  host.Create(Describe(kPRelu, {unknown, unknown}, {unknown}));
+  host.Create(Describe(PRELU, {unknown, unknown}, {unknown}));
   const Operand whole{kL1, {4, 8}};
   EXPECT_EQ(host.Generate(Tile{{whole, whole}, {whole}}).find("launch prelu_i8_l1_bin"), 0u);
 }
 
 TEST(PReluTest, ASingleSlopeNeedsNoSize) {
   Host host;
-  host.Create(Describe(kPRelu, {I8({4, 192}), I8({1})}, {I8({4, 192})}));
+  host.Create(Describe(PRELU, {I8({4, 192}), I8({1})}, {I8({4, 192})}));
   const Operand data{kL1, {4, 64}, {}, {}, {0, 64}};
   TileJob_V2_0 job = host.MakeJob(Tile{{data, {kL1, {1}}}, {data}});
   const std::string launch = host.Generate(job);
@@ -159,7 +156,7 @@ TEST(PReluTest, EachTileFindsItsOwnSlopes) {
   KeptLog log(4);
   for (const auto& c : cases) {
     Host host;
-    host.Create(Describe(kPRelu, {I8({1, 4, 4, 192}), I8(c.alpha)}, {I8(tile)}));
+    host.Create(Describe(PRELU, {I8({1, 4, 4, 192}), I8(c.alpha)}, {I8(tile)}));
     const std::string launch = host.Generate(
         Tile{{{kL1, tile, {}, {}, c.input_offset}, {kL1, c.alpha, {}, {}, c.alpha_offset}},
              {{kL1, tile, {}, {}, c.input_offset}}});
@@ -177,7 +174,7 @@ TEST(PReluTest, EachTileFindsItsOwnSlopes) {
 TEST(PReluTest, AnAlphaThatKeepsTheTileFromMergingIsReported) {
   const Tensor_V2_0 input = MakeTensor(Type::Int8, {2, 8}, 0.5f, 0);
   Host host;
-  host.Create(Describe(kPRelu, {input, MakeTensor(Type::Int8, {8}, 0.5f, 0)}, {input}));
+  host.Create(Describe(PRELU, {input, MakeTensor(Type::Int8, {8}, 0.5f, 0)}, {input}));
   KeptLog log(3);
   host.Generate(Tile{{{kL1, {2, 8}}, {kL1, {8}}}, {{kL1, {2, 8}}}});
   EXPECT_EQ(log.Take(),

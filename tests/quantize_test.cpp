@@ -14,9 +14,6 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kDequantize = 6;
-constexpr int kQuantize = 114;
-
 Tensor_V2_0 Integers(Type type, const Dims& dims, size_t zero_points = 1, size_t scales = 1) {
   Tensor_V2_0 tensor = MakeTensor(type, dims);
   for (size_t i = 0; i < zero_points; ++i) {
@@ -27,11 +24,11 @@ Tensor_V2_0 Integers(Type type, const Dims& dims, size_t zero_points = 1, size_t
 }
 
 ZelkOpInfo_V2_0 Quantize(Type from, const Tensor_V2_0& to) {
-  return Describe(kQuantize, {MakeTensor(from, to.shape.dims)}, {to});
+  return Describe(QUANTIZE, {MakeTensor(from, to.shape.dims)}, {to});
 }
 
 ZelkOpInfo_V2_0 Dequantize(const Tensor_V2_0& from, Type to) {
-  return Describe(kDequantize, {from}, {MakeTensor(to, from.shape.dims)});
+  return Describe(DEQUANTIZE, {from}, {MakeTensor(to, from.shape.dims)});
 }
 
 // Where the zero points and the scales of the channels lie; empty when they have none.
@@ -50,17 +47,17 @@ std::vector<T> Values(const std::vector<unsigned char>& bytes) {
   return values;
 }
 
-TEST(QuantizeTest, Support) {
+TEST(QuantizeTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 bytes = Integers(Type::Int8, {1, 8, 8, 16});
   const Tensor_V2_0 halves = MakeTensor(Type::Float16, {1, 8, 8, 16});
   const std::pair<ZelkOpInfo_V2_0, const char*> cases[] = {
       {Quantize(Type::Float16, bytes), ""},
       {Dequantize(Integers(Type::UInt16, {131072, kDynamicDimension}), Type::Float32), ""},
-      {Describe(kDequantize, {bytes, bytes}, {halves}), "Input number(2) is not supported!"},
-      {Describe(kQuantize, {halves}, {}), "Output number(0) is not supported!"},
+      {Describe(DEQUANTIZE, {bytes, bytes}, {halves}), "Input number(2) is not supported!"},
+      {Describe(QUANTIZE, {halves}, {}), "Output number(0) is not supported!"},
       {Dequantize(Integers(Type::Bool, {1, 1, 1, 1, 8}), Type::Float16),
        "Input shape dimension(5) is not supported!"},
-      {Describe(kQuantize, {halves}, {Integers(Type::Int8, {})}),
+      {Describe(QUANTIZE, {halves}, {Integers(Type::Int8, {})}),
        "Output shape dimension(0) is not supported!"},
       {Dequantize(Integers(Type::Bool, {8}), Type::Float16),
        "Input data type(bool) is not supported!"},
@@ -73,9 +70,9 @@ TEST(QuantizeTest, Support) {
        "Int16/UInt16 input cannot support casting to Float16"},
       {Quantize(Type::Float32, Integers(Type::Int8, {1, 1, 1, 131073})),
        "Dim 3 of Input 0(131073) is not between 1 and 131072"},
-      {Describe(kDequantize, {bytes}, {MakeTensor(Type::Float16, {0})}),
+      {Describe(DEQUANTIZE, {bytes}, {MakeTensor(Type::Float16, {0})}),
        "Dim 0 of Output 0(0) is not between 1 and 131072"},
-      {Describe(kQuantize, {halves}, {Integers(Type::Int8, {1, 8, 8, 8})}),
+      {Describe(QUANTIZE, {halves}, {Integers(Type::Int8, {1, 8, 8, 8})}),
        "Input shape0(1x8x8x16) is not equal to output shape0(1x8x8x8)"},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
@@ -286,7 +283,7 @@ TEST(QuantizeTest, ChannelsWithoutTheirConstantsAreRefused) {
   EXPECT_EQ(log.Take(), no_room + no_room);
 }
 
-TEST(QuantizeTest, BuildOptions) {
+TEST(QuantizeTest, BuildOptionsShowInTheLog) {
   const Tensor_V2_0 shared = Integers(Type::Int8, {2, 4}), own = Integers(Type::Int8, {2, 4}, 4, 4);
   const std::string channels =
       " -DIS_PER_CHANNEL -DI_ZERO_POINT_VECTOR_ADDR_SPACE=__fast_global"

@@ -11,8 +11,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
-using enum BuiltinOperator;
-using enum OwnOperator;
 using Types = std::initializer_list<TensorDataType>;
 
 constexpr Types kBytes = {Int8, UInt8};

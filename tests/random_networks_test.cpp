@@ -150,7 +150,7 @@ TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
 
 TEST(RandomOperatorsTest, NoRegistrationIsLeftOut) {
   std::set<std::string> missing;
-  for (const std::string& name : RegisteredOperators()) missing.insert(name);
+  for (const auto& [opcode, name] : RegisteredOperators()) missing.insert(name);
   for (const RandomOperator& op : RandomOperators()) missing.erase(op.name);
   EXPECT_THAT(missing, testing::IsEmpty()) << "each wants a row in random_descriptions.cpp";
 }

@@ -2,20 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "tests/full_records.h"
 #include "zelk/builtin_options.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-template <class Record>
-std::string Text(const Record& record) {
-  std::ostringstream text;
-  text << record;
-  return text.str();
-}
 
 TEST(RecordsTest, NormalizeTo4DPadsOnTheLeftAndKeepsTheFirstFour) {
   const std::pair<std::vector<uint32_t>, std::vector<uint32_t>> cases[] = {
@@ -51,7 +42,7 @@ TEST(RecordsTest, DescriptionText) {
   info.opcode = 25;
   info.inputs = {input};
   info.option = &softmax;
-  EXPECT_EQ(Text(info),
+  EXPECT_EQ(TextOf(info),
             "\n[SOFTMAX]\n"
             "  .opcode = 25\n"
             "  .custom_opname = \"\"\n"
@@ -79,7 +70,7 @@ TEST(RecordsTest, CustomDescriptionTextShowsItsJsonAndNoOptionObject) {
   info.option = &add;
   info.custom_option = "{\"a\": 1}";
   info.custom_option_size = 8;
-  EXPECT_EQ(Text(info),
+  EXPECT_EQ(TextOf(info),
             "\n[CUSTOM]\n"
             "  .opcode = 32\n"
             "  .custom_opname = \"FILL\"\n"
@@ -90,7 +81,7 @@ TEST(RecordsTest, CustomDescriptionTextShowsItsJsonAndNoOptionObject) {
 // Every field has a value of its own, so that no label can stand for another field.
 TEST(RecordsTest, FullRecordsText) {
   const Tensor_V2_0 tensor = test::FullTensor();
-  EXPECT_EQ(Text(tensor),
+  EXPECT_EQ(TextOf(tensor),
             "\n"
             "      .shape = [ 1 3 ]\n"
             "      .original_shape = [ -1 3 ]\n"
@@ -101,13 +92,13 @@ TEST(RecordsTest, FullRecordsText) {
             "          .scale = 0.500000 0.250000\n"
             "          .zero_point = -7 9\n"
             "      .data = " +
-                Text(tensor.data) +
+                TextOf(tensor.data) +
                 "\n"
                 "      .data_size = 12\n"
                 "      .dynamic_pitch = 1\n"
                 "      # HasDynamicShape: 1\n"
                 "      # HasDynamicPitch: 1\n");
-  EXPECT_EQ(Text(test::FullOperand(1)),
+  EXPECT_EQ(TextOf(test::FullOperand(1)),
             "                .memhdl = 1\n"
             "                .shape = [ 1 2 3 4 ]\n"
             "                .pitch = [ 5 6 ]\n"
@@ -118,16 +109,16 @@ TEST(RecordsTest, FullRecordsText) {
             "                .src_memhdl = 12302652060662169617\n"
             "                .src_offset = [ 10 11 ]\n"
             "                .shapeinfo_memhdl = 12\n");
-  EXPECT_EQ(Text(test::FullJob()),
+  EXPECT_EQ(TextOf(test::FullJob()),
             "\n"
             "            .vec_tile_id = [ 1 2]\n"
             "            .vec_tile_cnt = [ 3 4]\n"
             "            .tile_direction = 5\n"
             "            .inputs[0] = \n" +
-                Text(test::FullOperand(1)) + "            .inputs[1] = \n" +
-                Text(test::FullOperand(2)) + "            .outputs[0] = \n" +
-                Text(test::FullOperand(3)));
-  EXPECT_EQ(Text(test::FullTileInfo()),
+                TextOf(test::FullOperand(1)) + "            .inputs[1] = \n" +
+                TextOf(test::FullOperand(2)) + "            .outputs[0] = \n" +
+                TextOf(test::FullOperand(3)));
+  EXPECT_EQ(TextOf(test::FullTileInfo()),
             "\n"
             "    .type = 2\n"
             "    .data_format = 1\n"
@@ -155,9 +146,9 @@ TEST(RecordsTest, TileInfoTextShowsTheFilterForTileTypeTwoOnly) {
       "    .padinfo = [[0,1][2,3]], mode=0, constant=0\n"
       "    .io_shift = 256\n"
       "    .fixed_tile = 0\n";
-  EXPECT_EQ(Text(info), "\n    .type = 0\n    .data_format = 0\n" + rest);
+  EXPECT_EQ(TextOf(info), "\n    .type = 0\n    .data_format = 0\n" + rest);
   info.type = 2;
-  EXPECT_EQ(Text(info),
+  EXPECT_EQ(TextOf(info),
             "\n    .type = 2\n    .data_format = 0\n    .filter_cfg = \n"
             "        .stride_w = 1\n        .stride_h = 1\n"
             "        .filter_w = 1\n        .filter_h = 1\n" +
@@ -172,7 +163,7 @@ TEST(RecordsTest, TileJobText) {
   job.inputs[0].memhdl = ~uint64_t{0};
   job.inputs[0].offset.offsets = {4};
   const std::string margin(16, ' ');
-  EXPECT_EQ(Text(job),
+  EXPECT_EQ(TextOf(job),
             "\n            .vec_tile_id = [ 0 1]\n"
             "            .vec_tile_cnt = [ 1 2]\n"
             "            .tile_direction = -1\n"

@@ -12,11 +12,9 @@ namespace {
 using testing::HasSubstr;
 using Axes = std::vector<int32_t>;
 
-constexpr int kSum = 74, kMean = 40;
-
 // The axes live as long as this.
 struct Reduction {
-  int opcode = kMean;
+  BuiltinOperator opcode = MEAN;
   Tensor_V2_0 input, output;
   Axes axes = {-1};
 
@@ -36,40 +34,40 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
     Reduction reduction;
     const char* reason;
   } cases[] = {
-      {{kMean, rows, row}, ""},
-      {{kSum, U8({2, 3}), U8({2}, 1)}, ""},
-      {{kMean, U8({2, 3, 4}), U8({2, 3, 1})}, ""},
-      {{kMean, rows, row, {1, -1, 1, 63}}, ""},
-      {{kMean, scale_only, row}, ""},
-      {{kMean, U8({kDynamicDimension, 8}), U8({kDynamicDimension})}, ""},
-      {{kMean, U8({}), row}, "Input shape dimension(0) is not supported!"},
-      {{kMean, rows, U8({})}, "Output shape dimension(0) is not supported!"},
-      {{kMean, i16, row}, "Input data type(Int16) is not supported!"},
-      {{kMean, rows, i16}, "Output data type(Int16) is not supported!"},
-      {{kMean, rows, i8}, "Input data type is not equal to output data type"},
-      {{kMean, U8({0, 8}), row}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
-      {{kMean, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{kMean, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
-      {{kMean, rows, row, {64}}, "axis(64) is not between -2 and 63"},
-      {{kMean, rows, row, {-3}}, "axis(-3) is not between -2 and 63"},
-      {{kMean, U8({1, 8}), U8({8}), {0}}, kTooFew},
-      {{kMean, rows, rows, {2}}, kTooFew},
-      {{kMean, U8({4, kDynamicDimension}), row}, kTooFew},
-      {{kMean, U8({65535, 65535}), U8({1, 1}), {0, 1}}, kTooFew},
-      {{kMean, U8({2, 3, 4}), U8({6})}, "Output shape dimension(1) is not supported!"},
-      {{kMean, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
-      {{kMean, U8({8, 65536}), U8({65536}), {0}}, ""},
-      {{kMean, rows, MakeTensor(Type::UInt8, {4})}, "Output 0 has no scale"},
-      {{kMean, rows, U8({4}, 0)}, "Output 0 scale is 0"},
-      {{kMean, rows, U8({4}, 1, -1)}, "Output 0 zero point(-1) is not between 0 and 255"},
-      {{kSum, rows, row}, "The multiplier of the sum(1) is not between 0 and 1"},
-      {{kMean, rows, U8({4}, 0.03125f)}, "The multiplier of the sum(2) is not between 0 and 1"},
-      {{kSum, U8({4, 8}, 0), row}, "The multiplier of the sum(0) is not between 0 and 1"},
+      {{MEAN, rows, row}, ""},
+      {{SUM, U8({2, 3}), U8({2}, 1)}, ""},
+      {{MEAN, U8({2, 3, 4}), U8({2, 3, 1})}, ""},
+      {{MEAN, rows, row, {1, -1, 1, 63}}, ""},
+      {{MEAN, scale_only, row}, ""},
+      {{MEAN, U8({kDynamicDimension, 8}), U8({kDynamicDimension})}, ""},
+      {{MEAN, U8({}), row}, "Input shape dimension(0) is not supported!"},
+      {{MEAN, rows, U8({})}, "Output shape dimension(0) is not supported!"},
+      {{MEAN, i16, row}, "Input data type(Int16) is not supported!"},
+      {{MEAN, rows, i16}, "Output data type(Int16) is not supported!"},
+      {{MEAN, rows, i8}, "Input data type is not equal to output data type"},
+      {{MEAN, U8({0, 8}), row}, "Dim 0 of Input 0(0) is not between 1 and 131072"},
+      {{MEAN, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
+      {{MEAN, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {{MEAN, rows, row, {64}}, "axis(64) is not between -2 and 63"},
+      {{MEAN, rows, row, {-3}}, "axis(-3) is not between -2 and 63"},
+      {{MEAN, U8({1, 8}), U8({8}), {0}}, kTooFew},
+      {{MEAN, rows, rows, {2}}, kTooFew},
+      {{MEAN, U8({4, kDynamicDimension}), row}, kTooFew},
+      {{MEAN, U8({65535, 65535}), U8({1, 1}), {0, 1}}, kTooFew},
+      {{MEAN, U8({2, 3, 4}), U8({6})}, "Output shape dimension(1) is not supported!"},
+      {{MEAN, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
+      {{MEAN, U8({8, 65536}), U8({65536}), {0}}, ""},
+      {{MEAN, rows, MakeTensor(Type::UInt8, {4})}, "Output 0 has no scale"},
+      {{MEAN, rows, U8({4}, 0)}, "Output 0 scale is 0"},
+      {{MEAN, rows, U8({4}, 1, -1)}, "Output 0 zero point(-1) is not between 0 and 255"},
+      {{SUM, rows, row}, "The multiplier of the sum(1) is not between 0 and 1"},
+      {{MEAN, rows, U8({4}, 0.03125f)}, "The multiplier of the sum(2) is not between 0 and 1"},
+      {{SUM, U8({4, 8}, 0), row}, "The multiplier of the sum(0) is not between 0 and 1"},
   };
   for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.reduction.Describe()), c.reason);
 
   // An output of the wrong shape has no reason, so Refusal can't show it.
-  const Reduction wrong{kMean, U8({2, 3, 4}), U8({2, 3, 4})};
+  const Reduction wrong{MEAN, U8({2, 3, 4}), U8({2, 3, 4})};
   KeptLog log(1);
   flatbuf::ZelkOpSerializer serializer;
   char reason[64] = "";
@@ -80,7 +78,7 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
               HasSubstr("[VLX NN] ReduceMath::IsSupported: inappropriate output shape."));
 }
 
-TEST(ReduceMathTest, BasicTiles) {
+TEST(ReduceMathTest, BasicTilesFollowTheReducedDimensions) {
   // For the reduced dimensions as bits, the innermost lowest, from 1 on.
   const std::pair<Dims, std::vector<const char*>> tiles[] = {
       {{300}, {"300"}},
@@ -93,7 +91,7 @@ TEST(ReduceMathTest, BasicTiles) {
   };
   for (const auto& [dims, expected] : tiles) {
     for (size_t config = 1; config <= expected.size(); ++config) {
-      Reduction reduction{kMean, U8(dims), U8(dims), {}};
+      Reduction reduction{MEAN, U8(dims), U8(dims), {}};
       for (size_t axis = 0; axis < dims.size(); ++axis) {
         if ((config >> (dims.size() - 1 - axis) & 1) == 0) continue;
         reduction.axes.push_back(static_cast<int32_t>(axis));
@@ -132,7 +130,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
        "accTemp 1 4\n"},
   };
   for (const auto& c : cases) {
-    const Reduction reduction{kMean, U8(c.input), U8(c.output), c.axes};
+    const Reduction reduction{MEAN, U8(c.input), U8(c.output), c.axes};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_EQ(host.GetFusionInfo().type, kTileFusion);
@@ -144,7 +142,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
     EXPECT_EQ(host.requests, c.request);
   }
 
-  const Reduction longer{kMean, U8({6, 9}), U8({6, 1, 1})};
+  const Reduction longer{MEAN, U8({6, 9}), U8({6, 1, 1})};
   Host host;
   host.Create(longer.Describe());
   KeptLog log(4);
@@ -153,7 +151,7 @@ TEST(ReduceMathTest, OutputTilesAndTheMemoryForSums) {
 }
 
 TEST(ReduceMathTest, TilesMayHaveMoreOuterDimensions) {
-  const Reduction mean{kMean, U8({3, 4, 6, 8}), U8({3, 4, 6}), {-1}};
+  const Reduction mean{MEAN, U8({3, 4, 6, 8}), U8({3, 4, 6}), {-1}};
   Host host;
   host.Create(mean.Describe());
   const std::vector<ShapeOffset> outputs =
@@ -176,7 +174,7 @@ TEST(ReduceMathTest, EachPlacementHasItsProgram) {
   for (const Type type : {Type::UInt8, Type::Int8}) {
     // 2 * 3 * 200 elements of 1/2 make one of 1: the multiplier is 1/2400.
     const Reduction reduction{
-        kMean, MakeTensor(type, {2, 5, 3, 200}, 0.5f, 7), MakeTensor(type, {5}, 1, 9), {0, 2, 3}};
+        MEAN, MakeTensor(type, {2, 5, 3, 200}, 0.5f, 7), MakeTensor(type, {5}, 1, 9), {0, 2, 3}};
     for (const auto& p : placements) {
       Host host;
       host.placed["accTemp"] = p.accumulator;
@@ -203,7 +201,7 @@ TEST(ReduceMathTest, EachPlacementHasItsProgram) {
 }
 
 TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
-  const Reduction mean{kMean, U8({4, 300}), U8({4, 1}), {1}};
+  const Reduction mean{MEAN, U8({4, 300}), U8({4, 1}), {1}};
   Host host;
   host.Create(mean.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -213,7 +211,7 @@ TEST(ReduceMathTest, OneOrTwoReducedDimensionsNeedNoMemory) {
 }
 
 TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
-  const Reduction mean{kMean, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
+  const Reduction mean{MEAN, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
   const Tile tile{{{kL1, {1, 1, 8}}}, {{kL1, {1}}}};
   Host host;
   host.Create(mean.Describe());
@@ -228,7 +226,7 @@ TEST(ReduceMathTest, SumsAcrossTilesNeedTheirMemory) {
 TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
   const Tile tile{{{kL1, {4, 8}}}, {{kL2, {4}}}};
   const std::string empty = "launch empty_test_bin:empty 256/64 \"reducemath_L3_Q0\" after 0\n";
-  const Reduction mean{kMean, U8({4, 8}), U8({4})};
+  const Reduction mean{MEAN, U8({4, 8}), U8({4})};
   Host host;
   host.Create(mean.Describe());
   KeptLog log(1);
@@ -241,7 +239,7 @@ TEST(ReduceMathTest, WithoutAProgramTheEmptyKernelRuns) {
 }
 
 TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
-  const Reduction mean{kMean, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
+  const Reduction mean{MEAN, U8({4, 5, 8}), U8({1}), {0, 1, 2}};
   Host host;
   host.Create(mean.Describe());
   host.RequestInternalMemory({});
@@ -260,7 +258,7 @@ TEST(ReduceMathTest, BuildOptionsShowInTheLog) {
 }
 
 TEST(ReduceMathTest, RefusedArgumentsEndTheProcess) {
-  const Reduction mean{kMean, U8({4, 8}), U8({4})};
+  const Reduction mean{MEAN, U8({4, 8}), U8({4})};
   Host host;
   host.Create(mean.Describe());
   const std::pair<int, const char*> texts[] = {

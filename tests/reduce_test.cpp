@@ -13,11 +13,9 @@ namespace {
 using testing::HasSubstr;
 using Axes = std::vector<int32_t>;
 
-constexpr int kMax = 82, kMin = 89, kAny = 91;
-
 // What a description refers to lives as long as this.
 struct Reduction {
-  int opcode = kMax;
+  BuiltinOperator opcode = REDUCE_MAX;
   Tensor_V2_0 input, output;
   Axes axes = {-1};
   bool keep_dims = false;
@@ -49,38 +47,38 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
     Reduction reduction;
     const char* reason;
   } cases[] = {
-      {{kMax, rows, row}, ""},
-      {{kMin, rows, U8({4, 1}), {1, -1}, true}, ""},
-      {{kAny, truth, MakeTensor(Type::Bool, {8}), {0}}, ""},
-      {{kMax, U8({kDynamicDimension, 8}), row}, ""},
-      {{kMax, U8({4, 65535}), row}, ""},
-      {{kMax, U8({131072, 8}), U8({131072})}, ""},
-      {{kMax, rows, U8({1}), {0, 1}}, ""},
-      {{kMax, scale_only, row}, ""},
-      {{kMin, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
-      {{kMax, U8({}), row}, "Input shape dimension(0) is not supported!"},
-      {{kMax, rows, U8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
-      {{kMax, MakeTensor(Type::Float32, {4, 8}), row},
+      {{REDUCE_MAX, rows, row}, ""},
+      {{REDUCE_MIN, rows, U8({4, 1}), {1, -1}, true}, ""},
+      {{REDUCE_ANY, truth, MakeTensor(Type::Bool, {8}), {0}}, ""},
+      {{REDUCE_MAX, U8({kDynamicDimension, 8}), row}, ""},
+      {{REDUCE_MAX, U8({4, 65535}), row}, ""},
+      {{REDUCE_MAX, U8({131072, 8}), U8({131072})}, ""},
+      {{REDUCE_MAX, rows, U8({1}), {0, 1}}, ""},
+      {{REDUCE_MAX, scale_only, row}, ""},
+      {{REDUCE_MIN, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
+      {{REDUCE_MAX, U8({}), row}, "Input shape dimension(0) is not supported!"},
+      {{REDUCE_MAX, rows, U8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
+      {{REDUCE_MAX, MakeTensor(Type::Float32, {4, 8}), row},
        "Input data type(Float32) is not supported!"},
-      {{kAny, i8, truth}, "Input data type(Int8) is not supported!"},
-      {{kAny, truth, i8}, "Output data type(Int8) is not supported!"},
-      {{kMin, rows, i8}, "Input data type is not equal to output data type"},
-      {{kMax, U8({4, 0}), row}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
-      {{kMax, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
-      {{kMax, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
-      {{kMax, rows, row, {1, 2}}, "axis(2) is not between -2 and 1"},
-      {{kMax, rows, row, {-3}}, "axis(-3) is not between -2 and 1"},
-      {{kMax, rows, row, {1}, true}, "Output shape dimension(1) is not supported!"},
-      {{kMax, U8({2, 4, 8}), row}, "Output shape dimension(1) is not supported!"},
-      {{kMax, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
-      {{kMax, U8({65536}), U8({1})}, "Dim 0 of Input 0(65536) is not between 1 and 65535"},
-      {{kMax, rows, bare}, "Output 0 has no scale"},
-      {{kMax, rows, MakeTensor(Type::UInt8, {4}, 0, 0)},
+      {{REDUCE_ANY, i8, truth}, "Input data type(Int8) is not supported!"},
+      {{REDUCE_ANY, truth, i8}, "Output data type(Int8) is not supported!"},
+      {{REDUCE_MIN, rows, i8}, "Input data type is not equal to output data type"},
+      {{REDUCE_MAX, U8({4, 0}), row}, "Dim 1 of Input 0(0) is not between 1 and 131072"},
+      {{REDUCE_MAX, rows, row, {}}, "Dim 0 of Input 1(0) is not between 1 and 131072"},
+      {{REDUCE_MAX, rows, U8({131073})}, "Dim 0 of Output 0(131073) is not between 1 and 131072"},
+      {{REDUCE_MAX, rows, row, {1, 2}}, "axis(2) is not between -2 and 1"},
+      {{REDUCE_MAX, rows, row, {-3}}, "axis(-3) is not between -2 and 1"},
+      {{REDUCE_MAX, rows, row, {1}, true}, "Output shape dimension(1) is not supported!"},
+      {{REDUCE_MAX, U8({2, 4, 8}), row}, "Output shape dimension(1) is not supported!"},
+      {{REDUCE_MAX, U8({4, 65536}), row}, "Dim 1 of Input 0(65536) is not between 1 and 65535"},
+      {{REDUCE_MAX, U8({65536}), U8({1})}, "Dim 0 of Input 0(65536) is not between 1 and 65535"},
+      {{REDUCE_MAX, rows, bare}, "Output 0 has no scale"},
+      {{REDUCE_MAX, rows, MakeTensor(Type::UInt8, {4}, 0, 0)},
        "Input scale(0.5) can't be brought to output scale(0)"},
   };
   for (auto& c : cases) EXPECT_EQ(Host::Refusal(c.reduction.Describe()), c.reason);
 
-  Reduction reduction{kMax, rows, row};
+  Reduction reduction{REDUCE_MAX, rows, row};
   ZelkOpInfo_V2_0 info = reduction.Describe();
   info.inputs.push_back(row);
   EXPECT_EQ(Host::Refusal(info), "Input number(3) is not supported!");
@@ -112,7 +110,7 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
       {{300}, {0}, ""},
   };
   for (const auto& c : cases) {
-    Reduction reduction{kMax, U8(c.input), U8(Dims(c.input.size(), 1)), c.axes, true};
+    Reduction reduction{REDUCE_MAX, U8(c.input), U8(Dims(c.input.size(), 1)), c.axes, true};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_EQ(host.GetFusionInfo().type, kNoFusion);
@@ -127,8 +125,8 @@ TEST(ReduceTest, TilesHoldReducedDimensionsWhole) {
 }
 
 TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
-  Reduction reduction{kMax, U8({4, 8}), U8({4})};
-  const CreatedOperator op(kMax, "", reduction.Describe());
+  Reduction reduction{REDUCE_MAX, U8({4, 8}), U8({4})};
+  const CreatedOperator op(REDUCE_MAX, "", reduction.Describe());
   TileInfo_V2_0 planned;
   planned.type = kWindowTiles;
   planned.io_shift = 7;
@@ -142,8 +140,11 @@ TEST(ReduceTest, TheHostsTilesAndTheProposalStayApart) {
 TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
   const ShapeOffset tile = At({1, 8, 256}, {0, 0, 256});
   for (const bool keep_dims : {false, true}) {
-    Reduction reduction{
-        kMax, U8({1, 8, 600}), U8(keep_dims ? Dims{1, 1, 600} : Dims{1, 600}), {1}, keep_dims};
+    Reduction reduction{REDUCE_MAX,
+                        U8({1, 8, 600}),
+                        U8(keep_dims ? Dims{1, 1, 600} : Dims{1, 600}),
+                        {1},
+                        keep_dims};
     Host host;
     host.Create(reduction.Describe());
     EXPECT_TRUE(host.RequestInternalMemory({}));
@@ -159,8 +160,8 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
                  "tileInputShape.Rank\\(\\) == inputRank");
   }
 
-  Reduction huge{kMax, U8({65536, 32768, 2}), U8({65536, 32768})};
-  Reduction longer{kMax, U8({4, 8}), U8({4, 1})};
+  Reduction huge{REDUCE_MAX, U8({65536, 32768, 2}), U8({65536, 32768})};
+  Reduction longer{REDUCE_MAX, U8({4, 8}), U8({4, 1})};
   Host host;
   host.Create(huge.Describe());
   KeptLog log(4);
@@ -175,14 +176,14 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
 }
 
 TEST(ReduceTest, TilesMayHaveMoreOuterDimensions) {
-  Reduction rows{kMax, U8({4, 8}), U8({4})};
+  Reduction rows{REDUCE_MAX, U8({4, 8}), U8({4})};
   Host host;
   host.Create(rows.Describe());
   EXPECT_EQ(Text(host.GetOutputShapeOffset({At({1, 1, 2, 8}, {0, 0, 2, 0})})), "2 at 2");
 }
 
 TEST(ReduceTest, KeptDimensionsNeedAnOutputOfTheSameRank) {
-  Reduction wrong{kMax, U8({4, 8}), U8({4}), {1}, true};
+  Reduction wrong{REDUCE_MAX, U8({4, 8}), U8({4}), {1}, true};
   Host host;
   host.Create(wrong.Describe());
   KeptLog log(4);
@@ -192,24 +193,24 @@ TEST(ReduceTest, KeptDimensionsNeedAnOutputOfTheSameRank) {
 
 TEST(ReduceTest, EachReductionHasItsPrograms) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Type type;
     float output_scale;
     const char *kernel, *l1, *dram;
   } cases[] = {
-      {kMax, Type::UInt8, 0.5f, "reduceMax", "reduceMax_u8_l1_bin", "reduceMax_u8_dram_bin"},
-      {kMax, Type::UInt8, 0.25f, "reduceMax", "reduceMax_u8_l1_requant_bin",
+      {REDUCE_MAX, Type::UInt8, 0.5f, "reduceMax", "reduceMax_u8_l1_bin", "reduceMax_u8_dram_bin"},
+      {REDUCE_MAX, Type::UInt8, 0.25f, "reduceMax", "reduceMax_u8_l1_requant_bin",
        "reduceMax_u8_dram_requant_bin"},
-      {kMax, Type::Int8, 0.5f, "reduceMax", "reduceMax_i8_l1_bin", "reduceMax_i8_dram_bin"},
-      {kMax, Type::Int8, 0.25f, "reduceMax", "reduceMax_i8_l1_requant_bin",
+      {REDUCE_MAX, Type::Int8, 0.5f, "reduceMax", "reduceMax_i8_l1_bin", "reduceMax_i8_dram_bin"},
+      {REDUCE_MAX, Type::Int8, 0.25f, "reduceMax", "reduceMax_i8_l1_requant_bin",
        "reduceMax_i8_dram_requant_bin"},
-      {kMin, Type::UInt8, 0.5f, "reduceMin", "reduceMin_u8_l1_bin", "reduceMin_u8_dram_bin"},
-      {kMin, Type::UInt8, 0.25f, "reduceMin", "reduceMin_u8_l1_requant_bin",
+      {REDUCE_MIN, Type::UInt8, 0.5f, "reduceMin", "reduceMin_u8_l1_bin", "reduceMin_u8_dram_bin"},
+      {REDUCE_MIN, Type::UInt8, 0.25f, "reduceMin", "reduceMin_u8_l1_requant_bin",
        "reduceMin_u8_dram_requant_bin"},
-      {kMin, Type::Int8, 0.5f, "reduceMin", "reduceMin_i8_l1_bin", "reduceMin_i8_dram_bin"},
-      {kMin, Type::Int8, 0.25f, "reduceMin", "reduceMin_i8_l1_requant_bin",
+      {REDUCE_MIN, Type::Int8, 0.5f, "reduceMin", "reduceMin_i8_l1_bin", "reduceMin_i8_dram_bin"},
+      {REDUCE_MIN, Type::Int8, 0.25f, "reduceMin", "reduceMin_i8_l1_requant_bin",
        "reduceMin_i8_dram_requant_bin"},
-      {kAny, Type::Bool, 0.25f, "reduceAny", "reduceAny_b8_l1_bin", "reduceAny_b8_dram_bin"},
+      {REDUCE_ANY, Type::Bool, 0.25f, "reduceAny", "reduceAny_b8_l1_bin", "reduceAny_b8_dram_bin"},
   };
   for (const auto& c : cases) {
     Reduction reduction{c.opcode, MakeTensor(c.type, {4, 256}, 0.5f, -3),
@@ -238,7 +239,7 @@ TEST(ReduceTest, EachReductionHasItsPrograms) {
 
 // Rows of 600 in two halves, of which the second starts a new tile in width as well.
 TEST(ReduceTest, KernelsLearnWhereATileLies) {
-  Reduction reduction{kMax, U8({1, 8, 4, 600}), U8({1, 4}), {1, -1}};
+  Reduction reduction{REDUCE_MAX, U8({1, 8, 4, 600}), U8({1, 4}), {1, -1}};
   Host host;
   host.Create(reduction.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -255,8 +256,9 @@ TEST(ReduceTest, KernelsLearnWhereATileLies) {
 }
 
 TEST(ReduceTest, BuildOptionsShowInTheLog) {
-  Reduction maximum{kMax, U8({4, 8}), U8({4})};
-  Reduction minimum{kMin, MakeTensor(Type::Int8, {4, 8}, 1, 0), MakeTensor(Type::Int8, {4}, 2, 0)};
+  Reduction maximum{REDUCE_MAX, U8({4, 8}), U8({4})};
+  Reduction minimum{REDUCE_MIN, MakeTensor(Type::Int8, {4, 8}, 1, 0),
+                    MakeTensor(Type::Int8, {4}, 2, 0)};
   KeptLog log(1);
   Host host;
   host.Create(maximum.Describe());
@@ -284,7 +286,7 @@ TEST(ReduceTest, BuildOptionsShowInTheLog) {
 }
 
 TEST(ReduceTest, TilesThatNoKernelComputes) {
-  Reduction reduction{kMax, U8({4, 8}), U8({4})}, wrong{kMax, U8({4, 8}), U8({4}), {}};
+  Reduction reduction{REDUCE_MAX, U8({4, 8}), U8({4})}, wrong{REDUCE_MAX, U8({4, 8}), U8({4}), {}};
   Host host;
   host.Create(reduction.Describe());
   ASSERT_TRUE(host.RequestInternalMemory({}));
@@ -313,7 +315,7 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
 }
 
 TEST(ReduceTest, TilesNeedTheMemoryThatWasRequested) {
-  Reduction reduction{kMax, U8({4, 8}), U8({4})};
+  Reduction reduction{REDUCE_MAX, U8({4, 8}), U8({4})};
   Host host;
   host.Create(reduction.Describe());
   host.GetOutputShapeOffset({At({2, 8}, {0, 0})});
@@ -327,7 +329,7 @@ TEST(ReduceTest, TilesNeedTheMemoryThatWasRequested) {
 }
 
 TEST(ReduceTest, RefusedArgumentsEndTheProcess) {
-  Reduction reduction{kMax, U8({4, 8}), MakeTensor(Type::UInt8, {4}, 1, 0)};
+  Reduction reduction{REDUCE_MAX, U8({4, 8}), MakeTensor(Type::UInt8, {4}, 1, 0)};
   Host host;
   host.Create(reduction.Describe());
   host.RequestInternalMemory({});

@@ -10,15 +10,15 @@ std::string OperatorName(int32_t opcode, const std::string& custom_opname) {
   return name.empty() ? EnumName(static_cast<OwnOperator>(opcode)) : name;
 }
 
-std::vector<std::string> RegisteredOperators() {
+std::vector<std::pair<int, std::string>> RegisteredOperators() {
   std::vector<std::tuple<int, std::string, std::string>> list;
   GetZelkOpList(&list);
-  std::vector<std::string> names;
+  std::vector<std::pair<int, std::string>> operators;
   for (const auto& [opcode, custom_opname, version] : list) {
     std::string name = OperatorName(opcode, custom_opname);
-    if (!name.empty() && name != "custom_PROBE") names.push_back(std::move(name));
+    if (!name.empty() && name != "custom_PROBE") operators.emplace_back(opcode, std::move(name));
   }
-  return names;
+  return operators;
 }
 
 }  // namespace brivon::zelk::ops::test

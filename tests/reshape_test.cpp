@@ -10,8 +10,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kReshape = 22;
-
 TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
   const auto i8 = [](int32_t zero_point) { return MakeTensor(Type::Int8, {6}, 0.5f, zero_point); };
   Tensor_V2_0 no_scale = i8(0);
@@ -40,7 +38,7 @@ TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
       {{i8(0)}, {no_scale}, other_quantisation},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kReshape, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(RESHAPE, c.inputs, c.outputs)), c.reason);
   }
 }
 
@@ -48,7 +46,7 @@ class ReshapeTileTest : public testing::Test {
  protected:
   ReshapeTileTest() {
     const auto tensor = [](Dims dims) { return MakeTensor(Type::Double, std::move(dims)); };
-    host_.Create(Describe(kReshape, {tensor({3, 4})}, {tensor({12})}));
+    host_.Create(Describe(RESHAPE, {tensor({3, 4})}, {tensor({12})}));
   }
 
   Host host_;

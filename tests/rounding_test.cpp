@@ -14,11 +14,10 @@ using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kFloor = 8, kLog = 73, kCeil = 104, kRound = 116;
 constexpr char kRowKernel[] = "_kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255";
 constexpr char kFloorKernel[] = "_kernel_output_s0___outermost___block_id_xdba3bbcc987977fa4fdc";
 
-ZelkOpInfo_V2_0 Unary(int opcode, TensorDataType type, const Dims& dims) {
+ZelkOpInfo_V2_0 Unary(BuiltinOperator opcode, TensorDataType type, const Dims& dims) {
   return Describe(opcode, {MakeTensor(type, dims)}, {MakeTensor(type, dims)});
 }
 
@@ -41,12 +40,12 @@ TEST(RoundingTest, ReasonsOfTheSupportChecks) {
       {{F16({131072, kDynamicDimension})}, {F16({131072, kDynamicDimension})}, "", "", "", ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kCeil, c.inputs, c.outputs)), c.ceil);
-    EXPECT_EQ(Host::Refusal(Describe(kFloor, c.inputs, c.outputs)), c.floor);
-    EXPECT_EQ(Host::Refusal(Describe(kLog, c.inputs, c.outputs)), c.log);
-    EXPECT_EQ(Host::Refusal(Describe(kRound, c.inputs, c.outputs)), c.round);
+    EXPECT_EQ(Host::Refusal(Describe(CEIL, c.inputs, c.outputs)), c.ceil);
+    EXPECT_EQ(Host::Refusal(Describe(FLOOR, c.inputs, c.outputs)), c.floor);
+    EXPECT_EQ(Host::Refusal(Describe(LOG, c.inputs, c.outputs)), c.log);
+    EXPECT_EQ(Host::Refusal(Describe(ROUND, c.inputs, c.outputs)), c.round);
   }
-  for (const int opcode : {kCeil, kFloor, kLog, kRound}) {
+  for (const BuiltinOperator opcode : {CEIL, FLOOR, LOG, ROUND}) {
     EXPECT_EQ(Host::Refusal(Describe(opcode, {F16({4}), F16({4})}, {F16({4})})),
               "Input number(2) is not supported!");
     EXPECT_EQ(Host::Refusal(Describe(opcode, {F16({4})}, {})),
@@ -59,14 +58,14 @@ TEST(RoundingTest, ReasonsOfTheSupportChecks) {
   }
 }
 
-TEST(RoundingTest, DynamicDescriptions) {
-  ZelkOpInfo_V2_0 shape = Unary(kRound, Float32, {1, 8}), pitch = Unary(kRound, Float16, {1, 8});
+TEST(RoundingTest, DynamicDescriptionsArePlannedButNotSupported) {
+  ZelkOpInfo_V2_0 shape = Unary(ROUND, Float32, {1, 8}), pitch = Unary(ROUND, Float16, {1, 8});
   shape.inputs[0].original_shape.dims = {1, kDynamicDimension};
   pitch.outputs[0].dynamic_pitch = true;
   for (ZelkOpInfo_V2_0 info : {shape, pitch}) {
-    for (const int opcode : {kCeil, kRound, kLog}) {
-      info.opcode = opcode;
-      const bool is_planned = opcode != kCeil;
+    for (const BuiltinOperator opcode : {CEIL, ROUND, LOG}) {
+      info.opcode = static_cast<int32_t>(opcode);
+      const bool is_planned = opcode != CEIL;
       flatbuf::ZelkOpSerializer serializer;
       unsigned char* buffer = serializer.SerializeZelkOpInfo(info);
       EXPECT_EQ(OpApiV2_isDynamicShapeSupportedFn(buffer), is_planned);
@@ -94,7 +93,7 @@ TEST(RoundingTest, OperandsOfDynamicDescriptionsMayHaveNoSizeYet) {
       [](ZelkOpInfo_V2_0& info) { info.inputs[0].dynamic_pitch = true; },
       [](ZelkOpInfo_V2_0& info) { info.outputs[0].dynamic_pitch = true; },
   };
-  for (const int opcode : {kRound, kLog}) {
+  for (const BuiltinOperator opcode : {ROUND, LOG}) {
     for (const auto& mark_dynamic : marks) {
       for (const Dims& input : sizes) {
         for (const Dims& output : sizes) {
@@ -114,7 +113,7 @@ TEST(RoundingTest, OperandsOfDynamicDescriptionsMayHaveNoSizeYet) {
 }
 
 TEST(RoundingTest, WhatIsKnownOfADynamicShapeCounts) {
-  ZelkOpInfo_V2_0 info = Unary(kLog, Float16, {});
+  ZelkOpInfo_V2_0 info = Unary(LOG, Float16, {});
   info.inputs[0].original_shape.dims = {1, kDynamicDimension, 100, 8};
   Host host;
   host.Create(info);
@@ -130,21 +129,21 @@ TEST(RoundingTest, WhatIsKnownOfADynamicShapeCounts) {
   EXPECT_THAT(log.Take(), HasSubstr("Input shape dimension(5) is not supported!"));
 }
 
-TEST(RoundingTest, Tiling) {
+TEST(RoundingTest, TilesHoldAllBatchesAndChannels) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     Dims shape;
     int axis;
     Dims basic;
   } cases[] = {
-      {kCeil, {1, 32, 100, 300}, 1, {1, 1, 64, 300}},
-      {kFloor, {1, 32, 100, 300}, 1, {1, 1, 1, 300}},
-      {kRound, {2, 3, 30, 4}, 1, {2, 1, 30, 4}},
-      {kRound, {1, kDynamicDimension, 100, 8}, 1, {1, kDynamicDimension, 64, 8}},
-      {kLog, {7, 40, 3}, 0, {1, 1, 3}},
-      {kFloor, {7, 40, 3}, 0, {1, 1, 3}},
-      {kCeil, {5, 6}, -1, {1, 1}},
-      {kLog, {5}, -1, {1}},
+      {CEIL, {1, 32, 100, 300}, 1, {1, 1, 64, 300}},
+      {FLOOR, {1, 32, 100, 300}, 1, {1, 1, 1, 300}},
+      {ROUND, {2, 3, 30, 4}, 1, {2, 1, 30, 4}},
+      {ROUND, {1, kDynamicDimension, 100, 8}, 1, {1, kDynamicDimension, 64, 8}},
+      {LOG, {7, 40, 3}, 0, {1, 1, 3}},
+      {FLOOR, {7, 40, 3}, 0, {1, 1, 3}},
+      {CEIL, {5, 6}, -1, {1, 1}},
+      {LOG, {5}, -1, {1}},
   };
   for (const auto& c : cases) {
     Host host;
@@ -161,13 +160,13 @@ TEST(RoundingTest, Tiling) {
 
 TEST(RoundingTest, MostKernelsTakeATileAsOneRow) {
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     TensorDataType type;
     const char* tag;
   } variants[] = {
-      {kCeil, Float16, "ceil_f16"},   {kCeil, Float32, "ceil_float32"},
-      {kRound, Float16, "round_f16"}, {kRound, Float32, "round_float32"},
-      {kLog, Float16, "log_f16"},     {kLog, Float32, "log_float32"},
+      {CEIL, Float16, "ceil_f16"},   {CEIL, Float32, "ceil_float32"},
+      {ROUND, Float16, "round_f16"}, {ROUND, Float32, "round_float32"},
+      {LOG, Float16, "log_f16"},     {LOG, Float32, "log_float32"},
   };
   const std::pair<Dims, const char*> tiles[] = {
       {{256}, "u32 256, u32 1, u8 0"},
@@ -213,7 +212,7 @@ TEST(RoundingTest, FloorFollowsATileAlongItsDimensions) {
                                     0, 0, 512, 512, 512, 0,   512, 2, 0, 0}},
   };
   Host host;
-  host.Create(Unary(kFloor, Float16, {4, 4, 4, 1024}));
+  host.Create(Unary(FLOOR, Float16, {4, 4, 4, 1024}));
   for (const auto& c : cases) {
     EXPECT_EQ(host.Generate({.inputs = {c.input}, .outputs = {c.output}}),
               "launch " + kernel + "_nn_Floor_L1_bin:" + kernel + " 64x1x1/64x1x1 \"" + kernel +
@@ -226,15 +225,15 @@ TEST(RoundingTest, ElsewhereTheEmptyKernelStandsIn) {
   const std::string rows = kRowKernel, prefix = "ERROR: [Halide] " + rows + "::GenKernels: ";
   const std::string plain = "Unsupported build combination! Run empty kernel!\n";
   const struct {
-    int opcode;
+    BuiltinOperator opcode;
     TensorDataType type;
     std::string kernel, report;
   } cases[] = {
-      {kCeil, Float16, rows, prefix + "Unsuppported build combination! Run empty kernel!\n"},
-      {kCeil, Float32, rows, prefix + "Unsupported build combination!Run empty kernel!\n"},
-      {kRound, Float32, rows, prefix + plain},
-      {kLog, Float16, rows, prefix + plain},
-      {kFloor, Float16, kFloorKernel,
+      {CEIL, Float16, rows, prefix + "Unsuppported build combination! Run empty kernel!\n"},
+      {CEIL, Float32, rows, prefix + "Unsupported build combination!Run empty kernel!\n"},
+      {ROUND, Float32, rows, prefix + plain},
+      {LOG, Float16, rows, prefix + plain},
+      {FLOOR, Float16, kFloorKernel,
        "ERROR: [Halide] " + std::string(kFloorKernel) + "::GenKernels: " + plain},
   };
   for (const auto& c : cases) {
@@ -253,7 +252,7 @@ TEST(RoundingTest, ElsewhereTheEmptyKernelStandsIn) {
 TEST(RoundingTest, RoomBehindTheTileIsNoGap) {
   const Operand tiles[] = {
       {kL1, {3, 8}, {4, 8}}, {kL1, {1, 3, 8}, {2, 4, 8}}, {kL1, {3, 8}, {1, 1, 3, 8}}};
-  for (const int opcode : {kCeil, kRound, kLog}) {
+  for (const BuiltinOperator opcode : {CEIL, ROUND, LOG}) {
     Host host;
     host.Create(Unary(opcode, Float16, {2, 7, 8}));
     for (const Operand& tile : tiles) {
@@ -265,7 +264,7 @@ TEST(RoundingTest, RoomBehindTheTileIsNoGap) {
 
 TEST(RoundingTest, WhatIsNoRowIsRefused) {
   const Operand dense{kL1, {2, 8}}, padded{kL1, {2, 8}, {2, 10}}, moved{kL1, {2, 8}, {}, {1, 0}};
-  for (const int opcode : {kCeil, kRound, kLog}) {
+  for (const BuiltinOperator opcode : {CEIL, ROUND, LOG}) {
     Host host;
     host.Create(Unary(opcode, Float16, {4, 8}));
     KeptLog log(3);
@@ -276,7 +275,7 @@ TEST(RoundingTest, WhatIsNoRowIsRefused) {
                 HasSubstr("the kernel takes one row from the start of its memory, not 2x8"));
     for (const auto& [input, output] : {std::pair{padded, dense}, {dense, padded}}) {
       const Tile tile{.inputs = {input}, .outputs = {output}};
-      if (opcode == kCeil) {
+      if (opcode == CEIL) {
         EXPECT_EQ(host.Generate(tile), "refused");
         EXPECT_THAT(log.Take(),
                     HasSubstr("the kernel takes one row from the start of its memory, not 2x8"));
@@ -292,7 +291,7 @@ TEST(RoundingTest, WhatIsNoRowIsRefused) {
 TEST(RoundingTest, FloorOnlyRearrangesDenseTiles) {
   const Operand row{kL1, {16}};
   Host host;
-  host.Create(Unary(kFloor, Float16, {4, 8}));
+  host.Create(Unary(FLOOR, Float16, {4, 8}));
   KeptLog log(3);
   EXPECT_THAT(host.Generate({.inputs = {{kL1, {2, 8}}}, .outputs = {row}}), StartsWith("launch"));
   for (const Operand& input : {Operand{kL1, {2, 8}, {2, 10}}, {kL1, {2, 8}, {4, 8}, {1, 0}}}) {

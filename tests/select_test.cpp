@@ -8,7 +8,7 @@ namespace {
 
 ZelkOpInfo_V2_0 Select(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& condition,
                        const Tensor_V2_0& out) {
-  return Describe(123, {a, b, condition}, {out});
+  return Describe(SELECT_V2, {a, b, condition}, {out});
 }
 
 ZelkOpInfo_V2_0 Bytes(float a, float b, float out) {
@@ -16,7 +16,7 @@ ZelkOpInfo_V2_0 Bytes(float a, float b, float out) {
                 MakeTensor(Type::Int8, {8}, out, 3));
 }
 
-TEST(SelectTest, Support) {
+TEST(SelectTest, ReasonsOfTheSupportCheck) {
   const auto ints = [](Dims dims) { return MakeTensor(Type::Int16, std::move(dims), 1, 0); };
   const Tensor_V2_0 row = ints({2, 3});
   const Tensor_V2_0 plain_float = MakeTensor(Type::Float32, {8});
@@ -29,8 +29,8 @@ TEST(SelectTest, Support) {
       {Select(row, ints({1, 3}), Bools({2, 1}), row), ""},
       {Select(plain_float, plain_float, Bools({8}), plain_float), ""},
       {Bytes(0.5, 0.25, 0.5), ""},
-      {Describe(64, {row, row}, {row}), "Input number(2) is not supported!"},
-      {Describe(64, {row, row, ints({1, 1, 1, 2, 3})}, {row}),
+      {Describe(SELECT, {row, row}, {row}), "Input number(2) is not supported!"},
+      {Describe(SELECT, {row, row, ints({1, 1, 1, 2, 3})}, {row}),
        "Input shape dimension(5) is not supported!"},
       {DescribeCustom("VLXEXT_SELECTV2", {Bools({2, 3}), row, row}, {row}),
        "Input data type(bool) is not supported!"},
@@ -57,7 +57,7 @@ TEST(SelectTest, Support) {
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }
 
-TEST(SelectTest, PlainAndPaddedTiles) {
+TEST(SelectTest, PaddedTilesTakeTheKernelWithFourDimensions) {
   Host host;
   const Tensor_V2_0 value = MakeTensor(Type::Int16, {6, 7}, 1, 0);
   host.Create(Select(value, value, Bools({6, 7}), value));
@@ -74,7 +74,7 @@ TEST(SelectTest, PlainAndPaddedTiles) {
             " u32 1, u32 1, u32 6, u32 7\n");
 }
 
-TEST(SelectTest, RequantisedTiles) {
+TEST(SelectTest, OtherScalesTakeTheRequantisingProgram) {
   Host host;
   const Operand operand = {kDram, {8}};
   const Tile tile = {.inputs = {operand, operand, operand}, .outputs = {operand}};
@@ -98,7 +98,7 @@ TEST(SelectTest, RequantisedTiles) {
                 operands + "\n");
 }
 
-TEST(SelectTest, BroadcastTiles) {
+TEST(SelectTest, KernelsKnowWhichInputRepeats) {
   Host host;
   const Tensor_V2_0 value = MakeTensor(Type::Float32, {2, 8}, 1, 0);
   host.Create(DescribeCustom("VLXEXT_SELECTV2", {value, value, MakeTensor(Type::Float16, {1, 8})},
@@ -114,7 +114,7 @@ TEST(SelectTest, BroadcastTiles) {
             " u8 0, u8 0, u8 0, u8 0\n");
 }
 
-TEST(SelectTest, BuildOptions) {
+TEST(SelectTest, BuildOptionsShowInTheLog) {
   Host host;
   const Tensor_V2_0 value = MakeTensor(Type::Int8, {8}, 1, 0);
   const Operand in_l1 = {kL1, {8}};

@@ -23,7 +23,7 @@ class SerializerTest : public testing::Test {
   flatbuf::ZelkOpSerializer serializer_;
 };
 
-TEST_F(SerializerTest, Descriptions) {
+TEST_F(SerializerTest, DescriptionsComeBackWhole) {
   Layer layer(1, 2);
   ZelkOpInfo_V2_0 info;
   info.opcode = 20005;
@@ -75,7 +75,7 @@ TEST_F(SerializerTest, Descriptions) {
   EXPECT_EQ(RawTable::Root(serializer_.SerializeZelkOpInfo({})).Slots(), "8 10 12 24");
 }
 
-TEST_F(SerializerTest, TileInformation) {
+TEST_F(SerializerTest, TileInformationComesBackWhole) {
   const TileInfo_V2_0 info = FullTileInfo();
   unsigned char* buffer = serializer_.SerializeTileInfo(info);
 
@@ -136,7 +136,7 @@ TEST_F(SerializerTest, FusionTypesAreCountedThrough) {
   }
 }
 
-TEST_F(SerializerTest, TileJobs) {
+TEST_F(SerializerTest, TileJobsComeBackWhole) {
   const TileJob_V2_0 job = FullJob();
   unsigned char* buffer = serializer_.SerializeTileJob(job);
 
@@ -177,7 +177,7 @@ TEST_F(SerializerTest, AReusedJobKeepsNothingOfTheLastOne) {
   EXPECT_EQ(TextOf(job), TextOf(TileJob_V2_0()));
 }
 
-TEST_F(SerializerTest, Lists) {
+TEST_F(SerializerTest, ListsOfShapesComeBackWhole) {
   const std::vector<Shape_V2_0> shapes = {Shape({1, kDynamicDimension}), Shape({})};
   unsigned char* buffer = serializer_.SerializeShapes(shapes);
   EXPECT_EQ(RawTable::Root(buffer).Table(6, 0).List<int32_t>(6), Ints({1, -1}));

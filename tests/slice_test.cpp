@@ -9,8 +9,6 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using Values = std::vector<int32_t>;
-constexpr int kSlice = 65;
-constexpr int kStridedSlice = 45;
 
 Tensor_V2_0 Constant(const Values& values) {
   return MakeConstant(Type::Int32, {static_cast<uint32_t>(values.size())}, values);
@@ -36,7 +34,7 @@ TEST(SliceTest, Slice4DRefusesWhatLiesOutsideTheTensor) {
       {{2, 5}, {0, 0}, {1}, "[VLX NN] Slice4D::IsSupported: size is no constant with 2 values"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kSlice, {F32(c.shape), Constant(c.begin), Constant(c.size)},
+    EXPECT_EQ(Host::Refusal(Describe(SLICE, {F32(c.shape), Constant(c.begin), Constant(c.size)},
                                      {F32({1, 1})})),
               c.reason);
   }
@@ -46,7 +44,7 @@ TEST(SliceTest, StridedSliceRefusesWhatItsKernelsCantTake) {
   const Values zeros = {0, 0}, ends = {6, 4}, strides = {2, -1}, no_stride = {1, 0};
   const Tensor_V2_0 data = F32({6, 4}), begin = Constant(zeros), end = Constant(ends);
   const auto refusal = [&](const Tensor_V2_0& stride, const Tensor_V2_0& output) {
-    return Host::Refusal(Describe(kStridedSlice, {data, begin, end, stride}, {output}));
+    return Host::Refusal(Describe(STRIDED_SLICE, {data, begin, end, stride}, {output}));
   };
   EXPECT_EQ(refusal(Constant(strides), F32({3, 4})), "");
   EXPECT_EQ(refusal(Constant(no_stride), F32({3, 4})),
@@ -92,20 +90,20 @@ TEST(SliceTest, ReasonsOfBothSupportChecks) {
        "Dim 1 of Output 0(131073) is not between 1 and 131072"},
   };
   for (auto c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kSlice, c.inputs, c.outputs)), c.reason);
-    EXPECT_EQ(Host::Refusal(Describe(kStridedSlice, c.inputs, c.outputs)),
+    EXPECT_EQ(Host::Refusal(Describe(SLICE, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(STRIDED_SLICE, c.inputs, c.outputs)),
               "Input number(3) is not supported!");
     c.inputs.push_back(size);
-    EXPECT_EQ(Host::Refusal(Describe(kStridedSlice, c.inputs, c.outputs)), c.reason);
-    EXPECT_EQ(Host::Refusal(Describe(kSlice, c.inputs, c.outputs)),
+    EXPECT_EQ(Host::Refusal(Describe(STRIDED_SLICE, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(SLICE, c.inputs, c.outputs)),
               "Input number(4) is not supported!");
   }
 }
 
 class SliceTileTest : public testing::Test {
  protected:
-  ZelkOpInfo_V2_0 Description(int opcode, Type type, Dims shape, Dims sliced) const {
-    Tensors inputs(opcode == kSlice ? 3 : 4, Constant(positions_));
+  ZelkOpInfo_V2_0 Description(BuiltinOperator opcode, Type type, Dims shape, Dims sliced) const {
+    Tensors inputs(opcode == SLICE ? 3 : 4, Constant(positions_));
     inputs[0] = MakeTensor(type, std::move(shape));
     return Describe(opcode, inputs, {MakeTensor(type, std::move(sliced))});
   }
@@ -133,8 +131,8 @@ TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
     return std::string("launch ") + program + size + text.replace(text.find('%'), 1, name);
   };
   for (const auto& [type, size] : types) {
-    const uint32_t slice = host_.Create(Description(kSlice, type, {6, 4}, {3, 2}));
-    const uint32_t strided = host_.Create(Description(kStridedSlice, type, {6, 4}, {3, 2}));
+    const uint32_t slice = host_.Create(Description(SLICE, type, {6, 4}, {3, 2}));
+    const uint32_t strided = host_.Create(Description(STRIDED_SLICE, type, {6, 4}, {3, 2}));
     EXPECT_EQ(host_.Generate(tile, slice), launch("slice4D_", size, "Slice4D") + "\n");
     EXPECT_EQ(host_.Generate(tile, strided),
               launch("stridedslice_", size, "StridedSlice") + ", u32 1, u32 1, u32 3, u32 2\n");
@@ -145,7 +143,7 @@ TEST_F(SliceTileTest, EachElementSizeHasItsProgram) {
 TEST_F(SliceTileTest, TheLogOfATile) {
   const Values begin = {1, 0}, end = {6, 4}, stride = {2, 3};
   const ZelkOpInfo_V2_0 info =
-      Describe(kStridedSlice, {F32({6, 4}), Constant(begin), Constant(end), Constant(stride)},
+      Describe(STRIDED_SLICE, {F32({6, 4}), Constant(begin), Constant(end), Constant(stride)},
                {F32({3, 2})});
   host_.Create(info);
   host_.Generate(WholeTile(info));
@@ -204,10 +202,10 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
       {"room behind the last row", {kDram, {6, 4}, {8, 4}}, {kDram, {3, 2}, {4, 2}}, true},
   };
   KeptLog log(4);
-  for (const int opcode : {kSlice, kStridedSlice}) {
+  for (const BuiltinOperator opcode : {SLICE, STRIDED_SLICE}) {
     const uint32_t op = host_.Create(Description(opcode, Type::Int8, {6, 4}, {3, 2}));
     const std::string refusal = std::string("ERROR: [VLX NN] ") +
-                                (opcode == kSlice ? "Slice4D" : "StridedSlice") +
+                                (opcode == SLICE ? "Slice4D" : "StridedSlice") +
                                 "::GenKernels: the kernel needs whole tensors without padding\n";
     for (const auto& c : cases) {
       const std::string text = host_.Generate(Tile{{c.data, position, position}, {c.sliced}}, op);
@@ -216,14 +214,14 @@ TEST_F(SliceTileTest, KernelsNeedWholeTensorsWithoutPadding) {
     }
   }
   const uint32_t dynamic =
-      host_.Create(Description(kStridedSlice, Type::Int8, {kDynamicDimension, 4}, {3, 2}));
+      host_.Create(Description(STRIDED_SLICE, Type::Int8, {kDynamicDimension, 4}, {3, 2}));
   EXPECT_EQ(host_.Generate(Tile{{whole, position, position}, {sliced}}, dynamic), "refused");
 }
 
 TEST_F(SliceTileTest, TheOutputHasRoomForTheSlice) {
   const Values begin = {1, 0}, size = {-1, 4};
   const auto generate = [&](Dims sliced) {
-    host_.Create(Describe(kSlice, {F32({6, 4}), Constant(begin), Constant(size)}, {F32(sliced)}));
+    host_.Create(Describe(SLICE, {F32({6, 4}), Constant(begin), Constant(size)}, {F32(sliced)}));
     return host_.Generate(Tile{{{kDram, {6, 4}}, {kDram, {2}}, {kDram, {2}}}, {{kDram, sliced}}});
   };
   EXPECT_EQ(generate({5, 4}).substr(0, 6), "launch");
@@ -236,7 +234,7 @@ TEST_F(SliceTileTest, TheOutputHasRoomForTheSlice) {
 
 TEST_F(SliceTileTest, ARefusedArgumentEndsTheProcess) {
   const Operand data = {kDram, {6, 4}}, position = {kDram, {2}};
-  host_.Create(Description(kSlice, Type::Int8, {6, 4}, {3, 2}));
+  host_.Create(Description(SLICE, Type::Int8, {6, 4}, {3, 2}));
   const auto refuse = [&](int argument) {
     zelk_platform::RefuseNext("clSetKernelArg", -50, argument);
     host_.Generate(Tile{{data, position, position}, {{kDram, {3, 2}}}});

@@ -1,4 +1,3 @@
-// SoftMax, opcode 25.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -22,16 +21,16 @@ Tensor_V2_0 Output(TensorDataType type, Dims dims) {
 class SoftMaxTest : public testing::Test {
  protected:
   ZelkOpInfo_V2_0 Describe(TensorDataType type, const Dims& dims) {
-    return test::Describe(25, {Input(type, dims)}, {Output(type, dims)}, &options_);
+    return test::Describe(SOFTMAX, {Input(type, dims)}, {Output(type, dims)}, &options_);
   }
   std::string Refusal(const Tensor_V2_0& input, const Tensor_V2_0& output) {
-    return Host::Refusal(test::Describe(25, {input}, {output}, &options_));
+    return Host::Refusal(test::Describe(SOFTMAX, {input}, {output}, &options_));
   }
 
   SoftmaxOptions options_;
 };
 
-TEST_F(SoftMaxTest, ReasonsForRefusal) {
+TEST_F(SoftMaxTest, ReasonsOfTheSupportCheck) {
   const std::string own = "[VLX NN] Softmax::IsSupported: ";
   const std::string int8_reason =
       own +
@@ -75,13 +74,13 @@ TEST_F(SoftMaxTest, ReasonsForRefusal) {
   for (const auto& c : cases) EXPECT_EQ(Refusal(c.input, c.output), c.reason);
 
   const Tensor_V2_0 tensor = MakeTensor(Float32, {1, 2, 3, 4});
-  EXPECT_EQ(Host::Refusal(test::Describe(25, {tensor, tensor}, {tensor}, &options_)),
+  EXPECT_EQ(Host::Refusal(test::Describe(SOFTMAX, {tensor, tensor}, {tensor}, &options_)),
             "Input number(2) is not supported!");
-  EXPECT_EQ(Host::Refusal(test::Describe(25, {tensor}, {}, &options_)),
+  EXPECT_EQ(Host::Refusal(test::Describe(SOFTMAX, {tensor}, {}, &options_)),
             "Output number(0) is not supported!");
-  EXPECT_EQ(Host::Refusal(test::Describe(25, {tensor}, {tensor})),
+  EXPECT_EQ(Host::Refusal(test::Describe(SOFTMAX, {tensor}, {tensor})),
             own + "Softmax option not exist.");
-  EXPECT_EQ(Host::Refusal(test::Describe(25, {Input(Int8, {65536})}, {Output(Int8, {65536})})),
+  EXPECT_EQ(Host::Refusal(test::Describe(SOFTMAX, {Input(Int8, {65536})}, {Output(Int8, {65536})})),
             own + "Softmax option not exist.");  // before what a kernel can't take
   options_.mBeta = 0;
   EXPECT_EQ(Refusal(tensor, tensor), own + "beta should be greater than 0");
@@ -155,7 +154,7 @@ TEST_F(SoftMaxTest, AnAxisWithoutASizeRequestsNothing) {
   EXPECT_EQ(host.requests, "");
 }
 
-TEST_F(SoftMaxTest, Transcripts) {
+TEST_F(SoftMaxTest, TypeAndPlacementChooseTheProgram) {
   options_.mBeta = 0.5f;
   // The scale times log2(e) times beta.
   const std::string quantised_input = "u32 6, u16 100, " + Word(0.25f * 1.442695f * 0.5f);
@@ -275,10 +274,10 @@ TEST_F(SoftMaxTest, WhatTheRuntimeRefusesIsReportedAndNotLaunched) {
 TEST_F(SoftMaxTest, WhatTheDescriptionLacksIsReportedAndNothingIsLaunched) {
   const Tile tile = {.inputs = {{kL1, {1, 8}}}, .outputs = {{kL1, {1, 8}}}};
   const ZelkOpInfo_V2_0 cases[] = {
-      test::Describe(25, {Input(Int8, {1, 8})}, {Output(Int8, {1, 8})}),
-      test::Describe(25, {MakeTensor(Int8, {1, 8})}, {Output(Int8, {1, 8})}, &options_),
-      test::Describe(25, {Input(Int16, {1, 8})}, {Output(Int8, {1, 8})}, &options_),
-      test::Describe(25, {}, {}, &options_),
+      test::Describe(SOFTMAX, {Input(Int8, {1, 8})}, {Output(Int8, {1, 8})}),
+      test::Describe(SOFTMAX, {MakeTensor(Int8, {1, 8})}, {Output(Int8, {1, 8})}, &options_),
+      test::Describe(SOFTMAX, {Input(Int16, {1, 8})}, {Output(Int8, {1, 8})}, &options_),
+      test::Describe(SOFTMAX, {}, {}, &options_),
   };
   for (const ZelkOpInfo_V2_0& info : cases) {
     Host host;

@@ -7,8 +7,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-constexpr int kSquaredDifference = 99;
-
 TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
   const Tensor_V2_0 i8 = I8({1, 8, 8, 16});
   const Tensor_V2_0 u8 = MakeTensor(Type::UInt8, {1, 8, 8, 16}, 0.5f, 0);
@@ -48,7 +46,7 @@ TEST(SquaredDifferenceTest, ReasonsOfTheSupportCheck) {
       {{f16, f16}, {f16}, ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kSquaredDifference, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(SQUARED_DIFFERENCE, c.inputs, c.outputs)), c.reason);
   }
 }
 
@@ -71,7 +69,7 @@ TEST(SquaredDifferenceTest, EachTypeRunsInL1AndInEitherLargerMemory) {
   for (const auto& c : cases) {
     Host host;
     host.Create(Describe(
-        kSquaredDifference,
+        SQUARED_DIFFERENCE,
         {MakeTensor(c.type, {1, 8, 8, 64}, 0.5f, 3), MakeTensor(c.type, {1, 8, 8, 64}, 0.25f, -2)},
         {MakeTensor(c.type, {1, 8, 8, 64}, 0.125f, 5)}));
     for (const auto& [kind, placement] : {std::pair{kL1, "l1"}, {kL2, "dram"}, {kDram, "dram"}}) {
@@ -93,7 +91,7 @@ TEST(SquaredDifferenceTest, EachTypeRunsInL1AndInEitherLargerMemory) {
 // In single precision, and in this order: the last bits follow from both.
 TEST(SquaredDifferenceTest, TheLargerInputScaleDecidesTheMultipliers) {
   const ZelkOpInfo_V2_0 info =
-      Describe(kSquaredDifference, {I8({8}, 0.1f), I8({8}, 0.3f)}, {I8({8}, 0.7f)});
+      Describe(SQUARED_DIFFERENCE, {I8({8}, 0.1f), I8({8}, 0.3f)}, {I8({8}, 0.7f)});
   Host host;
   host.Create(info);
   EXPECT_THAT(host.Generate(WholeTile(info)),
@@ -106,7 +104,7 @@ TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
     return Tile{{{kL2, {64}}, {kL2, {64}}}, {{output, {64}}}};
   };
   Host host;
-  host.Create(Describe(kSquaredDifference, {tensor, tensor}, {tensor}));
+  host.Create(Describe(SQUARED_DIFFERENCE, {tensor, tensor}, {tensor}));
   KeptLog log(3);
   // One option text serves both placements, one kernel doesn't.
   EXPECT_EQ(host.Generate(tile(kDram)),
@@ -120,7 +118,7 @@ TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
 TEST(SquaredDifferenceTest, MissingMemoryEndsTheProcess) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {64});
   Host host;
-  host.Create(Describe(kSquaredDifference, {tensor, tensor}, {tensor}));
+  host.Create(Describe(SQUARED_DIFFERENCE, {tensor, tensor}, {tensor}));
   EXPECT_DEATH(host.Generate(Tile{{{kL1, {64}}, {kL1, {64}}}, {{kNoMemory, {64}}}}),
                "FATAL: ::GenKernels::GenKernels: setArg\\(tilejob.outputs.at\\(0\\)\\) failed, "
                "err: -38");
@@ -129,7 +127,7 @@ TEST(SquaredDifferenceTest, MissingMemoryEndsTheProcess) {
 TEST(SquaredDifferenceTest, InputsWithDifferentRowsAreRefused) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {2, 64});
   Host host;
-  host.Create(Describe(kSquaredDifference, {tensor, tensor}, {tensor}));
+  host.Create(Describe(SQUARED_DIFFERENCE, {tensor, tensor}, {tensor}));
   const auto tile = [](Dims shape, Dims pitch) {
     return Tile{{{kL1, shape}, {kL1, shape, std::move(pitch)}}, {{kL1, shape}}};
   };

@@ -13,10 +13,8 @@ using enum TensorDataType;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr int kTopK = 48;
-
 ZelkOpInfo_V2_0 Ranking(const Tensor_V2_0& input, const Tensor_V2_0& values) {
-  return Describe(kTopK, {input, MakeTensor(Int32, {1})},
+  return Describe(TOPK_V2, {input, MakeTensor(Int32, {1})},
                   {values, MakeTensor(Int32, values.shape.dims)});
 }
 
@@ -62,7 +60,7 @@ TEST(TopKTest, ReasonsOfTheSupportCheck) {
        "Input 0 quant parms is not equal to output 0 quant parms"},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Host::Refusal(Describe(kTopK, c.inputs, c.outputs)), c.reason);
+    EXPECT_EQ(Host::Refusal(Describe(TOPK_V2, c.inputs, c.outputs)), c.reason);
   }
 }
 
