@@ -136,7 +136,7 @@ class Argument {
 class ArgumentList {
  public:
   // As many as any kernel takes: a generated one for bytes whose inputs broadcast.
-  static constexpr size_t kCapacity = 46;
+  static constexpr size_t kCapacity = 44;
 
   ArgumentList() = default;
   ArgumentList(std::initializer_list<Argument> arguments) { Add(arguments); }

@@ -36,8 +36,9 @@ struct Refusal {
   enum { kEndsProcess, kFails } consequence = kEndsProcess;
 };
 
-// What the log says about an operator's kernels, where it has words of its own. "<name>" and
-// "<opname>" stand for the operator's name here and in the description, "<kernel>", "<program>" and
+// What the log says about an operator's kernels. Logs are searched for these words, so operators
+// keep those they have; a new one takes its engine's or the usual ones. "<name>" and "<opname>"
+// stand for the operator's name here and in the description, "<kernel>", "<program>" and
 // "<argument>" for theirs, "<group>" for that of the arguments, and "<variant>" for what the launch
 // says of its program.
 struct KernelWords {

@@ -189,8 +189,8 @@ void* ResolveEntryPoint(EntryPoint entry_point) {
   if (library == opened.runtime) {  // not closed meanwhile
     entry_points[entry_point].store(address, std::memory_order_release);
   }
-  // Until a runtime was found once, a host without one reads the loader's message alone. Asking for
-  // platforms is how a host finds out, so that call always says what is missing.
+  // Until it first closes the runtime, a host without one reads the loader's message alone. Asking
+  // for platforms is how it finds out, so that call always says what is missing.
   const bool is_told = library != nullptr || was_closed || entry_point == k_clGetPlatformIDs;
   lock.unlock();  // writing may take long, and a process forked meanwhile would stay locked
   if (address == nullptr && is_told) {

@@ -109,7 +109,7 @@ class RuntimeLoaderTest : public testing::Test {
   }
 };
 
-TEST_F(RuntimeLoaderTest, ADeviceWithoutRuntimeIsToldOnceInTheLoadersWords) {
+TEST_F(RuntimeLoaderTest, WithoutARuntimeEveryCallGivesTheLoadersReason) {
   if (!opened.empty()) GTEST_SKIP() << "needs a process that never opened a runtime";
   replaced = {{kRuntime, kAbsent}, {kConfig, kAbsent}};
   const auto loader_errors =

@@ -3,11 +3,14 @@
 //
 // What holds for the tiles that a host generates, whichever interface it uses:
 //
-// - GetFusionInfo tells where operands belong. Other placements may lack a device program: then an
-//   empty kernel is launched, which computes nothing, and GenKernels answers true. An ERROR line
-//   names the missing program, the first time that an operator asks for it.
+// - GetFusionInfo comes before GetTileInfo, or ArgMax and ArgMin may name another type of tiles. It
+//   tells where operands belong. Other placements may lack a device program: then an empty kernel
+//   is launched, which computes nothing, and GenKernels answers true. An ERROR line names the
+//   missing program, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
-//   from a part of what they need. An operator that lists no basic tile is best left whole;
+//   from a part of what they need. Operators that compute each element from those at its place take
+//   any tile: cut further where the basic one doesn't fit L1, as often with ADD, since the larger
+//   memories may lack a program. An operator that lists no basic tile is best left whole;
 //   DetectionPostprocess, LSTM, Slice4D and StridedSlice refuse parts. The data of a Gather stays
 //   whole along the gathered axis, even where its basic tile doesn't. Ask each operator once:
 //   further calls may list the basic tiles and the padding again.
@@ -41,7 +44,8 @@
 // - Activation, Fill, LogSoftmax and SoftMax take each tile as if its memory had no gaps. Of the
 //   others not every kernel reaches across a gap: where one can't, the tile is refused, and ROUND
 //   and NnLog end the process.
-// - InstanceNorm wants whole rows from the first channel on.
+// - InstanceNorm computes the rows of a tile's memory from their first channel to their end. Give
+//   each tile of some channels memory of its own, with rows of one length for input and output.
 // - DetectionPostprocess writes the four values of each box right behind those of the one before,
 //   also where its output has room for more. It clears the memory of boxes, classes and scores from
 //   the start, so keep nothing else there.

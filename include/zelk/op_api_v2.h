@@ -52,7 +52,9 @@ bool OpApiV2_getZelkOpList(brivon::zelk::ops::flatbuf::ZelkOpSerializer* opSeria
                            unsigned char** bufOpList);
 
 // Creates a context where the handle is null. Answers true also when no operator serves the opcode
-// or the id is taken, which keeps its operator: the new one goes, and the delegate with it.
+// or the id is taken, which keeps its operator: the new one goes, and the delegate with it. Answers
+// false when the allocator gives no memory: the delegate stays the host's, and a handle that was
+// null is null again.
 bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZelkOpInfo,
                           brivon::zelk::ops::MemDelegateHandle* delegate,
                           brivon::zelk::ops::ZelkContext** zelkContextHdl, uint32_t opId,

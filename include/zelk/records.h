@@ -1,7 +1,7 @@
 // The records that a host and the operators exchange.
 //
-// Every record has two versions. A second-version record derives from its first-version twin and
-// redeclares the fields whose type moved on: operators read the second-version ones.
+// Most records have two versions. A second-version record derives from its first-version twin and
+// redeclares most fields whose type moved on: operators read the second-version ones.
 // No record owns the option object, the custom-option text, constant data or tiled-layer objects.
 #pragma once
 
@@ -83,7 +83,7 @@ class TiledLayerInfoBase {
 struct MemoryObject {
   MemoryType memory_type = kNoMemory;
   uint64_t mem_size = 0;        // in bytes; RESHAPE copies as many as input and output both have
-  uint64_t reserved = 0;        // how many bytes of it are in use; 0 for all
+  uint64_t reserved = 0;        // how many bytes DETECTION_POSTPROCESS clears; 0 for all
   cl_mem global_mem = nullptr;  // valid for every kind but 0
   cl_mem fast_mem = nullptr;    // valid for kind 1
 };

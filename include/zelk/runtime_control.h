@@ -10,7 +10,8 @@ extern "C" {
 bool ZELK_RUNTIME_APIExists();
 
 // Closes the runtime and the configuration library; the next call that needs the runtime opens it
-// again. No forwarder call may be in progress, and no object of the runtime may still be in use.
+// again. No forwarder call may be in progress, and no object of the runtime may still be in use. A
+// host that unloads this library calls it first: otherwise both of those stay loaded.
 void CloseZELKRuntimeSO();
 
 // Read whenever the runtime is opened: nonzero makes its symbols visible to the whole process.

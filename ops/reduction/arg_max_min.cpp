@@ -55,7 +55,7 @@ class ArgExtremum : public Operator {
 
   void Prepare() override { axis_ = *ConstantValue<uint32_t>(op_info.inputs[1]); }
 
-  // The tiles have a type even where there is no basic one.
+  // Hosts ask this first, and find the type of the tiles even where there is no basic one.
   void ProposeFusion() override { tile_info.type = kBasicTiles; }
 
   void ProposeTiles() override {
