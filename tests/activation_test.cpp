@@ -88,8 +88,10 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
        "u32 112, u8 32, u16 3, u16 0, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
       {HARD_SWISH, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.25f, 4), "hardSwish_i8",
        "hardSwish", "u32 112, u8 32, " + swish},
-      {HARD_SWISH, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 0.25f, 4), "hardSwish_u8",
-       "hardSwish", "u32 112, u8 32, " + swish},
+      // The first multiplier would round to one more than 16 bits hold.
+      {HARD_SWISH, tensor(Type::UInt8, 0x1.fffffep-1f, 3), tensor(Type::UInt8, 0.25f, 4),
+       "hardSwish_u8", "hardSwish",
+       "u32 112, u8 32, u16 3, u16 4, u16 32767, u16 21845, " + Word(-5) + ", u32 7, u8 1"},
       {TANH, tensor(Type::Int8, 1 / 128.f, 3), tensor(Type::Int8, 1 / 128.f, 0), "tanh_i8", "tanh",
        "u32 112, u8 32, u16 3, u16 0, u32 960, u8 5, u16 16384, u8 1"},
       {TANH, tensor(Type::UInt8, 1 / 128.f, 3), tensor(Type::UInt8, 1 / 128.f, 128), "tanh_u8",

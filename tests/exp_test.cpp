@@ -51,13 +51,23 @@ TEST(ExpTest, PaddedTilesTakeTheKernelWithFourDimensions) {
 TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
   Host host;
   host.Create(Describe(EXP, {F32({1, 8})}, {F32({1, 8})}));
+  const Tensor_V2_0 integers = MakeTensor(Type::Int32, {1, 16});
+  host.Create(Describe(EQUAL, {integers, integers}, {Bools({1, 16})}));
+  const uint64_t small = host.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
   TileJob_V2_0 job = host.MakeJob({{{kL1, {1, 8}}}, {{kL1, {1, 8}}}});
-  job.inputs[0].memhdl = host.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
+  job.inputs[0].memhdl = small;
   KeptLog log(4);
   EXPECT_FALSE(host.Generate(job).starts_with("refused"));
   EXPECT_EQ(log.Take(),
             "ERROR: vlxapi_tile_exp::GenKernels: an operand of 1x8 takes 32 bytes of a memory that "
             "has 8\n");
+  // Elements of each operand's own type count.
+  job = host.MakeJob({{{kL1, {1, 16}}, {kL1, {1, 16}}}, {{kL1, {1, 16}}}});
+  job.inputs[1].memhdl = job.outputs[0].memhdl = small;
+  host.Generate(job, 1);
+  const std::string line = "ERROR: [Halide] Equal::GenKernels: an operand of 1x16 takes ";
+  const std::string end = " bytes of a memory that has 8\n";
+  EXPECT_EQ(log.Take(), line + "64" + end + line + "16" + end);
 }
 
 }  // namespace

@@ -204,6 +204,8 @@ TEST_F(DynamicFillTest, IsRefusedWhileNoProgramHoldsItsKernel) {
         log.Take(),
         "ERROR: [VLX NN] Fill::GenKernels: no kernel for dynamic shapes in fill_u32_dram_bin\n");
   }
+  job_.inputs[1].memhdl = job_.inputs[0].memhdl;  // a placement without any program
+  EXPECT_EQ(host_.Generate(job_), "refused");
 }
 
 TEST_F(DynamicFillTest, GoesByATileThatNamesNoOtherSizes) {

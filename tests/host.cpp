@@ -238,7 +238,7 @@ uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
   const bool is_l1 = type == kL1 || type == kL1Buffers;
   MemoryType kind = size == 0 ? kNoMemory : is_l1 ? kL1 : kDram;
   if (const auto elsewhere = placed.find(name); elsewhere != placed.end()) kind = elsewhere->second;
-  return NewMemory(kind, static_cast<size_t>(size), name);
+  return NewMemory(kind, static_cast<size_t>(size) + spare_size, name);
 }
 
 MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {

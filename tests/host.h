@@ -141,6 +141,7 @@ class Host : private HostMemoryInterface {
   bool keeps_one_list = false;               // of all events, for which each tile waits
   bool gives_memory = true;                  // whether operators get a host memory interface
   bool gives_constants = true;               // whether that has room for constants of their own
+  uint32_t spare_size = 0;                   // of internal memory, beyond what was requested
   std::string requests;                      // a line for each internal memory: "name type size"
   std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
   uint64_t used_size = 0;                    // what every memory tells behind its size

@@ -237,6 +237,9 @@ TEST(LstmTest, PartsOfTensorsAreRefused) {
   KeptLog log(4);
   EXPECT_EQ(host.Generate(tile), "refused");
   EXPECT_THAT(log.Take(), HasSubstr("the kernels only take whole tensors without padding"));
+  tile = WholeTile(info);
+  tile.inputs[0].shape[0] = 1;
+  EXPECT_EQ(host.Generate(tile), "refused");
 }
 
 // The support check doesn't compare the sizes of the outputs.

@@ -207,7 +207,7 @@ TEST_F(OpApiV2Test, AHandleThatCantBeRetainedStaysTheHosts) {
   }
 }
 
-// Calls it with so many pointers, which lead nowhere; the others are null.
+// Calls it with so many pointers, which lead nowhere; the others are null, so it has to fail.
 template <class Answer, class... Arguments>
 void CallWithPointers(size_t count, Answer (*entry_point)(Arguments...)) {
   static std::max_align_t nowhere;
@@ -217,7 +217,12 @@ void CallWithPointers(size_t count, Answer (*entry_point)(Arguments...)) {
     }
     return {};
   };
-  std::apply(entry_point, std::tuple<Arguments...>{make(Arguments{})...});
+  const std::tuple<Arguments...> arguments{make(Arguments{})...};
+  if constexpr (std::is_void_v<Answer>) {
+    std::apply(entry_point, arguments);
+  } else {
+    EXPECT_FALSE(std::apply(entry_point, arguments));
+  }
 }
 
 TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {

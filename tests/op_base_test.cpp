@@ -148,6 +148,9 @@ TEST_F(OpBaseTest, WithoutMemoryNothingIsCreatedAndTheHostKeepsItsHandles) {
     EXPECT_EQ(op.get(), kept);
     EXPECT_NE(delegate, nullptr);
     EXPECT_EQ(log_.TakeLines().size(), 1u);
+    CreateZelkOp(kOpcode, "", Description(), nullptr, &op, allocator_);
+    EXPECT_EQ(op.get(), kept);
+    EXPECT_EQ(log_.TakeLines().size(), 1u);
   }
 }
 
@@ -195,6 +198,7 @@ TEST_F(OpBaseTest, WithoutADelegateThereIsNoMemory) {
   ASSERT_NE(op, nullptr);
   auto& probe = static_cast<Probe&>(*op);
   EXPECT_EQ(probe.GetMemoryObject({}, 4).memory_type, 0u);
+  probe.SetLayerList({1, 9});
   EXPECT_EQ(probe.RequestMemory(64, 1, 0, true, "x"), ~uint64_t{0});
   EXPECT_EQ(probe.GetJobName("x", {}), "x_L0_Q0");
 }
@@ -213,6 +217,9 @@ TEST_F(OpBaseTest, OutputTilesFollowTheInputs) {
   }
   // Without an offset a tile begins at the start.
   EXPECT_EQ(op->GetInputShapeOffset({{tile.first, {}}}).at(0).first.dims, tile.first.dims);
+  // A host that adds outer dimensions gets them back.
+  const Shape_V2_0 longer{{{1, 1, 8, 8, 4}}};
+  EXPECT_EQ(op->GetOutputShapeOffset({{longer, {}}}).at(0).first.dims, longer.dims);
 }
 
 TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {

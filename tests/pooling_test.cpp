@@ -81,7 +81,7 @@ TEST(PoolingTest, ReasonsOfTheSupportCheck) {
        "Stride height is not equal to stride width"},
       {kAveragePool,
        {input},
-       {I8({1, 5, 5, 8}, 0x1p-22f)},
+       {I8({1, 5, 5, 8}, 0x1p-21f)},
        usual,
        "_real_output_multiplier must be > 0.0 and < 1.0"},
       {kAveragePool,

@@ -306,6 +306,8 @@ TEST(ReduceTest, TilesThatNoKernelComputes) {
   EXPECT_EQ(
       log.Take(),
       "ERROR: [VLX NN] Reduce::GenKernels: no kernel reduces a tile of 3x65536 to one of 3\n");
+  EXPECT_THAT(host.Generate(Tile{{{kL1, {3, 65535}}}, {{kL1, {3}}}}),
+              testing::StartsWith("launch reduceMax_u8_l1_bin"));
 
   const uint32_t op = host.Create(wrong.Describe());
   EXPECT_EQ(host.Generate(Tile{{{kL1, {4, 8}}}, {{kL1, {4}}}}, op), "refused");
@@ -326,6 +328,9 @@ TEST(ReduceTest, TilesNeedTheMemoryThatWasRequested) {
   EXPECT_EQ(log.Take(),
             "ERROR: [VLX NN] Reduce::GenKernels: the internal memory was requested for 2 results, "
             "not for those of a tile of 3x8\n");
+  host.spare_size = 1;
+  ASSERT_TRUE(host.RequestInternalMemory({}));
+  EXPECT_THAT(host.Generate(Tile{{{kL1, {3, 8}}}, {{kL1, {3}}}}), testing::StartsWith("launch"));
 }
 
 TEST(ReduceTest, RefusedArgumentsEndTheProcess) {

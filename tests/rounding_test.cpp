@@ -155,6 +155,8 @@ TEST(RoundingTest, TilesHoldAllBatchesAndChannels) {
     EXPECT_EQ(info.tile_axis, c.axis);
     ASSERT_EQ(info.basic_tile_shape.size(), 1u);
     EXPECT_EQ(info.basic_tile_shape[0].dims, c.basic);
+    EXPECT_TRUE(host.RequestInternalMemory({{{c.shape}}}));
+    EXPECT_EQ(host.requests, "");  // for that of dynamic shapes
   }
 }
 

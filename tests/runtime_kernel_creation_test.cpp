@@ -90,8 +90,8 @@ TEST_F(RuntimeKernelCreationTest, SourcesAreDecipheredAndBuiltTogether) {
   EXPECT_STREQ(reinterpret_cast<char*>(decipher(kEnciphered).get()),
                "\n\n\n\n__kernel void deciphered(__global int* p) {}");
   EXPECT_STREQ(reinterpret_cast<char*>(decipher("VLXENCRYPT\0\0\0\0").get()), "");
-  EXPECT_EQ(Output({"VLXENCRYPT\x14\0\0\0"}, "any"),
-            "Error: DecryptKernel: payload_len=20 is not multiple of 16\n"
+  EXPECT_EQ(Output({"VLXENCRYPT\x14\x01\x02\x03"}, "any"),
+            "Error: DecryptKernel: payload_len=50462996 is not multiple of 16\n"
             "CreateKernel: Create program fail -30\n");
   EXPECT_FALSE(IsEncryptKernel("VLXENCRYP"));
   EXPECT_FALSE(IsEncryptKernel("VLXENCRYPS"));

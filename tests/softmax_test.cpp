@@ -200,11 +200,11 @@ TEST_F(SoftMaxTest, TypeAndPlacementChooseTheProgram) {
 TEST_F(SoftMaxTest, NoRowIsLongerThanItsTensorsOrThanTheMemoryForNumerators) {
   Host host;
   host.Create(Describe(UInt8, {12, 300}));
-  ASSERT_TRUE(host.RequestInternalMemory({{{{12, 100}}}}));
+  ASSERT_TRUE(host.RequestInternalMemory({{{{12, 128}}}}));
   const struct {
     Dims rows;
     bool is_computed;
-  } cases[] = {{{12, 100}, true}, {{12, 300}, false}, {{3600}, false}};
+  } cases[] = {{{12, 128}, true}, {{12, 300}, false}, {{3600}, false}};
   for (const auto& c : cases) {
     EXPECT_EQ(host.Generate({{{kL1, c.rows}}, {{kL1, c.rows}}}) != "refused", c.is_computed);
   }
