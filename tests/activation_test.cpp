@@ -66,7 +66,6 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
   };
   const Tensor_V2_0 f16 = MakeTensor(Type::Float16, kShape);
   const Tensor_V2_0 f32 = MakeTensor(Type::Float32, kShape);
-  const std::string swish = "u16 3, u16 4, u16 16384, u16 21845, " + Word(-5) + ", u32 6, u8 1";
   const std::string half = Word(0.5f), two_hundred_fifty_six = Word(256.0f);
 
   const struct {
@@ -86,8 +85,9 @@ TEST(ActivationTest, EachVariantRunsInL1AndInTheLargerMemories) {
       {LOGISTIC, tensor(Type::UInt8, 0.5f, 3), tensor(Type::UInt8, 1 / 256.f, 0), "logistic_u8",
        "logistic",
        "u32 112, u8 32, u16 3, u16 0, " + half + ", " + two_hundred_fifty_six + ", u8 1"},
-      {HARD_SWISH, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.25f, 4), "hardSwish_i8",
-       "hardSwish", "u32 112, u8 32, " + swish},
+      {HARD_SWISH, tensor(Type::Int8, 0.5f, 3), tensor(Type::Int8, 0.3f, 4), "hardSwish_i8",
+       "hardSwish",
+       "u32 112, u8 32, u16 3, u16 4, u16 27307, u16 21845, " + Word(-6) + ", u32 6, u8 1"},
       // The first multiplier would round to one more than 16 bits hold.
       {HARD_SWISH, tensor(Type::UInt8, 0x1.fffffep-1f, 3), tensor(Type::UInt8, 0.25f, 4),
        "hardSwish_u8", "hardSwish",

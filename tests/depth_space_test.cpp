@@ -106,6 +106,7 @@ TEST(DepthSpaceTest, TilesAreWholeRowsOfBlocks) {
     ASSERT_EQ(outputs.size(), 1u);
     EXPECT_EQ(outputs[0].first.dims, c.output.first.dims);
     EXPECT_EQ(outputs[0].second.offsets, c.output.second.offsets);
+    EXPECT_TRUE(host.GetOutputShapeOffset({At({16, 32}, {0, 0})}).empty());
   }
 }
 

@@ -186,28 +186,24 @@ TEST_P(EveryOperatorTest, SaysWhenATileLacksOperands) {
   }
 }
 
-// A host may ask before it has all inputs, or knows their sizes.
+// A host may ask before it has all inputs, or knows the size of each.
 TEST_P(EveryOperatorTest, TakesQuestionsAboutLess) {
-  const auto ask = [&](size_t count, size_t known) {
-    std::vector<Shape_V2_0> shapes(count);
-    std::vector<ShapeOffset> tiles(count);
-    for (size_t i = 0; i < known; ++i) {
-      shapes[i] = tiles[i].first = GetParam().info.inputs[i].shape;
-    }
-    Host host;
-    host.Create(GetParam().info);
-    host.GetInputShapePreferPitch(shapes);
-    host.GetOutputShapePreferPitch(shapes);
-    host.RequestInternalMemory(shapes);
-    host.GetInputShapeOffset(tiles);
-    host.GetOutputShapeOffset(tiles);
-  };
+  KeptLog log(4);
   for (size_t count = 0; count <= GetParam().info.inputs.size(); ++count) {
-    const Trial trial = Try([&] {
-      for (size_t known = count + 1; known-- > 0;) ask(count, known);
-      return kAsExpected;
-    });
-    EXPECT_EQ(trial.outcome, kAsExpected) << count << ": " << trial.output;
+    for (size_t unknown = 0; unknown <= count; ++unknown) {
+      std::vector<Shape_V2_0> shapes(count);
+      std::vector<ShapeOffset> tiles(count);
+      for (size_t i = 0; i < count; ++i) {
+        if (i != unknown) shapes[i] = tiles[i].first = GetParam().info.inputs[i].shape;
+      }
+      Host host;
+      host.Create(GetParam().info);
+      host.GetInputShapePreferPitch(shapes);
+      host.GetOutputShapePreferPitch(shapes);
+      host.RequestInternalMemory(shapes);
+      host.GetInputShapeOffset(tiles);
+      host.GetOutputShapeOffset(tiles);
+    }
   }
 }
 

@@ -51,8 +51,9 @@ TEST(ExpTest, PaddedTilesTakeTheKernelWithFourDimensions) {
 TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
   Host host;
   host.Create(Describe(EXP, {F32({1, 8})}, {F32({1, 8})}));
-  const Tensor_V2_0 integers = MakeTensor(Type::Int32, {1, 16});
-  host.Create(Describe(EQUAL, {integers, integers}, {Bools({1, 16})}));
+  GatherOptions columns;
+  columns.mAxis = 1;
+  host.Create(Describe(GATHER, {I8({5, 8}), MakeTensor(Type::Int32, {4})}, {I8({5, 4})}, &columns));
   const uint64_t small = host.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
   TileJob_V2_0 job = host.MakeJob({{{kL1, {1, 8}}}, {{kL1, {1, 8}}}});
   job.inputs[0].memhdl = small;
@@ -62,12 +63,15 @@ TEST(ExpTest, AMemoryTooSmallForTheTileIsReported) {
             "ERROR: vlxapi_tile_exp::GenKernels: an operand of 1x8 takes 32 bytes of a memory that "
             "has 8\n");
   // Elements of each operand's own type count.
-  job = host.MakeJob({{{kL1, {1, 16}}, {kL1, {1, 16}}}, {{kL1, {1, 16}}}});
+  job = host.MakeJob({{{kL1, {5, 8}}, {kL1, {4}}}, {{kL1, {5, 4}}}});
   job.inputs[1].memhdl = job.outputs[0].memhdl = small;
   host.Generate(job, 1);
-  const std::string line = "ERROR: [Halide] Equal::GenKernels: an operand of 1x16 takes ";
-  const std::string end = " bytes of a memory that has 8\n";
-  EXPECT_EQ(log.Take(), line + "64" + end + line + "16" + end);
+  EXPECT_EQ(
+      log.Take(),
+      "ERROR: [VLX NN] Gather::GenKernels: an operand of 4 takes 16 bytes of a memory that has "
+      "8\n"
+      "ERROR: [VLX NN] Gather::GenKernels: an operand of 5x4 takes 20 bytes of a memory that "
+      "has 8\n");
 }
 
 }  // namespace

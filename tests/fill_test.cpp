@@ -66,6 +66,7 @@ TEST(FillTest, ReasonsOfTheSupportCheck) {
     EXPECT_EQ(Host::Refusal(Describe(FILL, c.inputs, c.outputs)), c.reason);
 
   EXPECT_EQ(Host::Refusal(DescribeFill(UInt8, {16, 16, 16, 16, 16})), "");
+  EXPECT_EQ(Host::Refusal(DescribeFill(UInt8, Dims(4, 65535))), "");
   for (const Dims& dims : {Dims{256, 256, 256, 256, 256}, Dims{65536}, Dims{kDynamicDimension}}) {
     EXPECT_EQ(Host::Refusal(DescribeFill(UInt8, dims)), oversize);
   }

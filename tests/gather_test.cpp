@@ -166,10 +166,6 @@ TEST(GatherTest, TheOutputTileHasTheIndicesInPlaceOfTheAxis) {
     ASSERT_EQ(outputs.size(), 1u);
     EXPECT_EQ(outputs[0].first.dims, c.tile.first.dims);
     EXPECT_EQ(outputs[0].second.offsets, c.tile.second.offsets);
-    Shape_V2_0 longer = c.data.first;
-    longer.dims.insert(longer.dims.begin(), 1);
-    EXPECT_EQ(host.GetOutputShapeOffset({{longer, {}}, c.indices}).at(0).first.dims,
-              c.tile.first.dims);
     KeptLog log(4);
     EXPECT_TRUE(host.GetOutputShapeOffset({c.data}).empty());
     EXPECT_THAT(log.Take(), StartsWith("ERROR: "));

@@ -228,6 +228,7 @@ void CallWithPointers(size_t count, Answer (*entry_point)(Arguments...)) {
 TEST_F(OpApiV2Test, TheFirstNullArgumentIsNamed) {
   const auto check = [&](const std::string& name, auto* entry_point,
                          const std::vector<std::string>& pointers) {
+    SCOPED_TRACE(name);
     for (size_t i = 0; i < pointers.size(); ++i) {
       CallWithPointers(i, entry_point);
       EXPECT_THAT(log_.TakeLines(), testing::ElementsAre("ERROR: " + name + " fail. " +

@@ -148,10 +148,17 @@ TEST_F(OpBaseTest, WithoutMemoryNothingIsCreatedAndTheHostKeepsItsHandles) {
     EXPECT_EQ(op.get(), kept);
     EXPECT_NE(delegate, nullptr);
     EXPECT_EQ(log_.TakeLines().size(), 1u);
-    CreateZelkOp(kOpcode, "", Description(), nullptr, &op, allocator_);
-    EXPECT_EQ(op.get(), kept);
-    EXPECT_EQ(log_.TakeLines().size(), 1u);
   }
+}
+
+TEST_F(OpBaseTest, WithoutADelegateOrAPlaceNothingIsCreated) {
+  MemDelegateHandle delegate = Delegate();
+  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
+  CreateZelkOp(kOpcode, "", Description(), nullptr, &op, allocator_);
+  CreateZelkOp(kOpcode, "", Description(), &delegate, nullptr, allocator_);
+  EXPECT_EQ(op, nullptr);
+  EXPECT_NE(delegate, nullptr);
+  EXPECT_EQ(log_.TakeLines().size(), 2u);
 }
 
 TEST_F(OpBaseTest, JobNameTellsLayerAndTile) {

@@ -162,8 +162,8 @@ void AddMoving(std::vector<OperatorExample>& all) {
   all.push_back(Example("Gather", GATHER, {Make(Float16, {8, 64}), Make(Int32, {3})},
                         {Make(Float16, {3, 64})}, axis));
   axis.mAxis = 1;
-  all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3})},
-                        {Make(Int8, {2, 3})}, axis));
+  all.push_back(Example("GatherBytes", GATHER, {Make(Int8, {2, 64}), Make(Int32, {3, 2})},
+                        {Make(Int8, {2, 3, 2})}, axis));
   all.back().optional_arguments = 3;
   all.push_back(ExampleInDram(
       "GatherElement",

@@ -178,7 +178,7 @@ TEST(OperatorTest, NobodyPlansOrGeneratesWhatIsNotServed) {
   EXPECT_EQ(log.Take(), refusal);
   EXPECT_FALSE(probe.GenKernels({}, nullptr, nullptr, Job()));
   EXPECT_EQ(log.Take(), refusal);
-  EXPECT_TRUE(probe.GetInputShapeOffset({{Shape_V2_0{{{4, 8}}}, {}}}).empty());
+  EXPECT_TRUE(probe.GetInputShapeOffset({}).empty());
   EXPECT_EQ(log.Take(), refusal);
   EXPECT_EQ(probe.prepared, 0);
 }

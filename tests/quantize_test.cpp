@@ -276,6 +276,9 @@ TEST(QuantizeTest, ChannelsWithoutTheirConstantsAreRefused) {
             "3 and 1\n");
   host.gives_constants = false;
   EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
+  host.gives_constants = true;
+  EXPECT_TRUE(OpApiV2_initialize(host.context(), 1));
+  EXPECT_NE(host.Generate(TileOf2x4(kL1, {kL1, kL1}), 1), "refused");
   host.gives_memory = false;
   EXPECT_EQ(host.Generate(TileOf2x4(kL1, {kL1, kL1}), host.Create(info)), "refused");
   const std::string no_room =

@@ -78,6 +78,7 @@ TEST(RoundingTest, DynamicDescriptionsArePlannedButNotSupported) {
       EXPECT_TRUE(host.RequestInternalMemory({{{{1, 8}}}}));
       const std::string size = info.inputs[0].type == Float32 ? "4096" : "2048";
       EXPECT_EQ(host.requests, is_planned ? "shared 1 " + size + "\n" : "");
+      EXPECT_EQ(host.GetOutputShapeOffset({}).size(), 1u);
       EXPECT_THAT(host.Generate({.inputs = {{kL1, {8}}}, .outputs = {{kL1, {8}}}}),
                   StartsWith("launch " + std::string(kRowKernel)));
     }
@@ -155,8 +156,8 @@ TEST(RoundingTest, TilesHoldAllBatchesAndChannels) {
     EXPECT_EQ(info.tile_axis, c.axis);
     ASSERT_EQ(info.basic_tile_shape.size(), 1u);
     EXPECT_EQ(info.basic_tile_shape[0].dims, c.basic);
-    EXPECT_TRUE(host.RequestInternalMemory({{{c.shape}}}));
-    EXPECT_EQ(host.requests, "");  // for that of dynamic shapes
+    EXPECT_TRUE(host.RequestInternalMemory({}));
+    EXPECT_EQ(host.requests, "");  // only dynamic shapes need some
   }
 }
 

@@ -136,6 +136,7 @@ TEST(TopKTest, BytesAreCutIntoRows) {
     EXPECT_EQ(shape.dims, (Dims{1, 4, 4, 5}));
     EXPECT_EQ(offset.offsets, (Dims{0, 4, 0, 0}));
   }
+  EXPECT_TRUE(host.GetOutputShapeOffset({At({}, {})}).empty());
   EXPECT_TRUE(host.RequestInternalMemory({}));
   EXPECT_EQ(host.requests, "");
 }
