@@ -21,20 +21,23 @@ ZelkOpInfo_V2_0 WithKnownShapes(ZelkOpInfo_V2_0 info) {
 
 struct OperandPlace {
   bool is_input;
-  size_t index;  // behind the last one for an operand of no list
+  size_t index;
+  const Tensor_V2_0* tensor;  // null for the operator's own constants
 };
 
 // Told by its address, since a tile may have thousands.
-OperandPlace PlaceOf(const TileTensorInfo_V2_0& operand, const TileJob_V2_0& job) {
+OperandPlace PlaceOf(const TileTensorInfo_V2_0& operand, const TileJob_V2_0& job,
+                     const ZelkOpInfo_V2_0& info) {
   const auto index_in = [&](const std::vector<TileTensorInfo_V2_0>& operands) {
     const TileTensorInfo_V2_0 *first = operands.data(), *end = first + operands.size();
     const std::less<> precedes;  // unlike <, also for pointers into different lists
     const bool is_there = !precedes(&operand, first) && precedes(&operand, end);
     return is_there ? static_cast<size_t>(&operand - first) : operands.size();
   };
-  const size_t input = index_in(job.inputs);
-  const bool is_input = input < job.inputs.size();
-  return {is_input, is_input ? input : index_in(job.outputs)};
+  const bool is_input = index_in(job.inputs) < job.inputs.size();
+  const size_t index = index_in(is_input ? job.inputs : job.outputs);
+  const std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
+  return {is_input, index, index < tensors.size() ? &tensors[index] : nullptr};
 }
 
 }  // namespace
@@ -232,21 +235,21 @@ MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataTyp
 MappedMemory Tile::Map(uint64_t handle) const { return {op.MemoryInterface(), handle}; }
 
 TensorDataType Tile::TypeOf(const TileTensorInfo_V2_0& operand) const {
-  const auto [is_input, index] = PlaceOf(operand, job);
-  const std::vector<Tensor_V2_0>& tensors =
-      is_input ? op.GetOpInfo().inputs : op.GetOpInfo().outputs;
-  return index < tensors.size() ? tensors[index].type : TensorDataType::Invalid;
+  const Tensor_V2_0* tensor = PlaceOf(operand, job, op.GetOpInfo()).tensor;
+  return tensor != nullptr ? tensor->type : TensorDataType::Invalid;
 }
 
 void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
                      TensorDataType type, uint64_t byte_offset) const {
   const uint64_t size = memory.object().mem_size;  // 0 where the host doesn't say
-  const uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
+  uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
+  const auto [is_input, index, tensor] = PlaceOf(operand, job, op.GetOpInfo());
+  if (tensor != nullptr && !op.ReadsSize(is_input, index)) {
+    // A host may say anything there, but no kernel reads more than the tensor has.
+    count = std::min<uint64_t>(count, BoundedElementCount(tensor->shape.dims).value_or(0));
+  }
   const uint64_t needed = count * ElementSize(type);
-  // A host may count from the mapped byte on.
-  if (size == 0 || needed <= size + byte_offset) return;
-  const auto [is_input, index] = PlaceOf(operand, job);
-  if (!op.ReadsSize(is_input, index)) return;
+  if (size == 0 || needed <= size + byte_offset) return;  // which may count from that byte on
   ZELK_LOG(ERROR) << op.name() << "::GenKernels: an operand of " << operand.shape.DebugStr()
                   << " takes " << needed << " bytes of a memory that has " << size;
 }

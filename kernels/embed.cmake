@@ -1,26 +1,28 @@
-# cmake -DOUT=folder -DHEADERS=folder [-DKERNEL_DIR=folder] -P embed.cmake
+# cmake -DOUT=folder -DHEADERS=folder -P embed.cmake
 #
 # Writes kernels.S, with a sorted table of the programs, and the header zelk/kernel_binaries.h from
 # programs.txt, whose lines read
 #   NAME header|executable SIZE|- KERNEL...
-# NAME.bin in KERNEL_DIR is embedded as it is (a name in a namespace: its last part). A program
-# without a file becomes a stand-in of the given size. A device refuses stand-ins, so the table of a
-# folder lacks them: operators then run the empty kernel.
+# Where the file ZELK_KERNEL_DIR in OUT names a folder, its NAME.bin is embedded as it is (a name in a
+# namespace: its last part). A program without a file becomes a stand-in of the given size. A device
+# refuses stand-ins, so the table of a folder lacks them: operators then run the empty kernel.
 cmake_policy(VERSION 3.25)
 include("${CMAKE_CURRENT_LIST_DIR}/check_program.cmake")
 set(smallest 612)
 
 file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
-# Made anew each time, since a copy of the build may lack it. The assembler, among others, can't read
-# every path.
-set(link "${OUT}/programs")
-file(REMOVE_RECURSE "${link}")
-if(KERNEL_DIR)
-  file(MAKE_DIRECTORY "${OUT}")
-  file(CREATE_LINK "${KERNEL_DIR}" "${link}" SYMBOLIC)
+file(READ "${OUT}/ZELK_KERNEL_DIR" folder)
+if(folder)
+  # The assembler, among others, can't read every path. A copy of the build may lack the link, or have a
+  # folder in its place.
+  set(link "${OUT}/programs")
+  while(IS_DIRECTORY "${link}" AND NOT IS_SYMLINK "${link}")
+    string(APPEND link "_")
+  endwhile()
+  file(CREATE_LINK "${folder}" "${link}" SYMBOLIC)
   file(GLOB files RELATIVE "${link}" "${link}/*.bin")
   if(NOT files)
-    message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${KERNEL_DIR}")
+    message(FATAL_ERROR "ZELK_KERNEL_DIR holds no device programs (NAME.bin): ${folder}")
   endif()
   foreach(file IN LISTS files)
     set("has_${file}" TRUE)
@@ -55,7 +57,7 @@ foreach(program IN LISTS programs)
   endif()
 
   if(has_${name}.bin)
-    set(file "${KERNEL_DIR}/${name}.bin")
+    set(file "${folder}/${name}.bin")
     check_program(${kind} "${file}")
     file(SIZE "${file}" size)
     file(MD5 "${file}" hash)  # so that kernels.S changes with it
@@ -71,15 +73,15 @@ foreach(program IN LISTS programs)
   endif()
   string(APPEND ${declarations} "extern const unsigned char ${name}[${size}];\n")
   if(NOT program MATCHES "^brivon::zelk::ops::empty_test_bin "  # a copy of the other
-     AND (NOT KERNEL_DIR OR has_${name}.bin OR name STREQUAL "empty_test_bin"))
+     AND (NOT folder OR has_${name}.bin OR name STREQUAL "empty_test_bin"))
     list(APPEND table "table_entry ${name}, ${symbol}, ${size}\n")
   endif()
 endforeach()
 
-if(KERNEL_DIR AND stand_ins)
+if(folder AND stand_ins)
   list(REMOVE_DUPLICATES stand_ins)
   list(JOIN stand_ins "\n  " names)
-  message(STATUS "Device programs that ${KERNEL_DIR} lacks:\n  ${names}")
+  message(STATUS "Device programs that ${folder} lacks:\n  ${names}")
   if("empty_test_bin" IN_LIST stand_ins)
     message(STATUS "In place of them, a device ends the process: the empty kernel, empty_test_bin, is missing, too")
   else()

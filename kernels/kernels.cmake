@@ -7,11 +7,13 @@ set(ZELK_KERNEL_DIR "" CACHE PATH "Folder with the device programs (NAME.bin); a
 
 # Looks at the programs in each build: they come with the times that their makers gave them.
 function(embed_device_programs library)
-  set(assembly "${PROJECT_BINARY_DIR}/generated/kernels.S")
+  set(generated "${PROJECT_BINARY_DIR}/generated")
+  set(assembly "${generated}/kernels.S")
   set(headers "${PROJECT_BINARY_DIR}/include")
   set(header "${headers}/zelk/kernel_binaries.h")
-  set(embed "${CMAKE_COMMAND}" "-DOUT=${PROJECT_BINARY_DIR}/generated" "-DHEADERS=${headers}"
-    "-DKERNEL_DIR=${ZELK_KERNEL_DIR}" -P "${CMAKE_CURRENT_FUNCTION_LIST_DIR}/embed.cmake")
+  file(WRITE "${generated}/ZELK_KERNEL_DIR" "${ZELK_KERNEL_DIR}")  # a command would change some paths
+  set(embed "${CMAKE_COMMAND}" "-DOUT=${generated}" "-DHEADERS=${headers}"
+    -P "${CMAKE_CURRENT_FUNCTION_LIST_DIR}/embed.cmake")
   execute_process(COMMAND ${embed} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)  # tells what is wrong early
   add_custom_target(zelk_programs COMMAND ${embed} BYPRODUCTS "${assembly}" "${header}"
     COMMENT "Embedding the device programs" VERBATIM)
@@ -24,7 +26,7 @@ function(embed_device_programs library)
   set(linked "${PROJECT_BINARY_DIR}/linked")
   add_custom_command(TARGET ${library} POST_BUILD
     COMMAND "${CMAKE_COMMAND}" -E make_directory "${linked}/zelk"
-    COMMAND "${CMAKE_COMMAND}" -E copy "${assembly}" "${header}" "${linked}/zelk" VERBATIM)
+    COMMAND "${CMAKE_COMMAND}" -E copy_if_different "${assembly}" "${header}" "${linked}/zelk" VERBATIM)
   install(DIRECTORY "${linked}/" TYPE INCLUDE FILES_MATCHING PATTERN "*.h")
   install(CODE [[
     file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/linked/zelk/kernels.S" programs REGEX "^real_program " LIMIT_COUNT 1)

@@ -6,8 +6,8 @@ function(expect_answer expected name bytes)
   file(REMOVE_RECURSE "${FOLDER}")
   file(MAKE_DIRECTORY "${FOLDER}/made elsewhere")
   execute_process(COMMAND printf "${bytes}" OUTPUT_FILE "${FOLDER}/made elsewhere/${name}" COMMAND_ERROR_IS_FATAL ANY)
-  execute_process(COMMAND "${CMAKE_COMMAND}" "-DOUT=${FOLDER}" "-DHEADERS=${FOLDER}"
-    "-DKERNEL_DIR=${FOLDER}/made elsewhere" -P "${EMBED}"
+  file(WRITE "${FOLDER}/ZELK_KERNEL_DIR" "${FOLDER}/made elsewhere")
+  execute_process(COMMAND "${CMAKE_COMMAND}" "-DOUT=${FOLDER}" "-DHEADERS=${FOLDER}" -P "${EMBED}"
     OUTPUT_VARIABLE answer ERROR_VARIABLE answer)
   string(REGEX REPLACE "[ \n]+" " " answer "${answer}")  # messages are wrapped
   if(NOT answer MATCHES "${expected}")
@@ -26,7 +26,7 @@ set(sound "^-- Device programs that [^:]*made elsewhere lacks:")
 expect_answer("${sound} .* relu_i8_l1_bin .* a device ends the process: the empty kernel" relu_u8_l1_bin.bin "${start}\\044${rest}body")
 expect_answer("${sound} .* operators run the empty kernel" empty_test_bin.bin "${start}\\040${rest}")
 expect_answer("${sound}" argmax_s8_bin.bin "${elf}${section}body")
-expect_answer("No device programs have the names of these files" relu_u8_l1.bin "${start}\\040${rest}")
+expect_answer("No device programs have the names of these files in [^:]*made elsewhere:" relu_u8_l1.bin "${start}\\040${rest}")
 expect_answer("holds no device programs" relu_u8_l1_bin "${start}\\040${rest}")
 set(damaged "The header of a device program doesn't fit its file")
 expect_answer("${damaged}" relu_u8_l1_bin.bin "${start}\\044${rest}bod")

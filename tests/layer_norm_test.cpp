@@ -146,6 +146,19 @@ TEST_F(LayerNormTest, TypeAndPlacementChooseTheProgram) {
   }
 }
 
+TEST_F(LayerNormTest, AMemoryTooSmallForGammaIsReported) {
+  const ZelkOpInfo_V2_0 info = Describe(Float32, {1, 4, 8, 16});
+  host_.Create(info);
+  TileJob_V2_0 job = host_.MakeJob(WholeTile(info));
+  job.inputs[2].shape.dims = {4, 8, 16};  // which nobody reads
+  KeptLog log(4);
+  host_.Generate(job);
+  EXPECT_EQ(log.Take(), "");
+  job.inputs[2].memhdl = host_.MakeJob({{{kL1, {1}}}, {}}).inputs[0].memhdl;
+  host_.Generate(job);
+  EXPECT_THAT(log.Take(), HasSubstr(" takes 64 bytes of a memory that has 8\n"));
+}
+
 TEST_F(LayerNormTest, ThreeDimensionsAreOneBatch) {
   host_.Create(Describe(Float16, {1, 128, 768}));
   const Operand scales{kL1, {768}};
