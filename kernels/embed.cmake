@@ -13,8 +13,8 @@ set(smallest 612)
 file(STRINGS "${CMAKE_CURRENT_LIST_DIR}/programs.txt" programs)
 file(READ "${OUT}/ZELK_KERNEL_DIR" folder)
 if(folder)
-  # The assembler, among others, can't read every path. A copy of the build may lack the link, or have a
-  # folder in its place.
+  # Read through a link, since the assembler, among others, can't take every path. A copy of the build
+  # may lack it, or have a folder in its place.
   set(link "${OUT}/programs")
   while(IS_DIRECTORY "${link}" AND NOT IS_SYMLINK "${link}")
     string(APPEND link "_")
