@@ -115,9 +115,12 @@ ShapeOffset CompleteTile(ShapeOffset tile, size_t rank) {
 }
 
 void DropAddedOnes(std::vector<uint32_t>& shape, size_t rank) {
-  size_t kept = shape.size();
-  while (kept > rank && shape[shape.size() - kept] == 1) --kept;
-  KeepInnermost(shape, kept);
+  KeepInnermost(shape, WithoutAddedOnes(shape, rank).size());
+}
+
+std::span<const uint32_t> WithoutAddedOnes(std::span<const uint32_t> shape, size_t rank) {
+  while (shape.size() > rank && shape.front() == 1) shape = shape.subspan(1);
+  return shape;
 }
 
 }  // namespace brivon::zelk::ops

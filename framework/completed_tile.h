@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "zelk/records.h"
@@ -27,5 +28,6 @@ std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpIn
 // Hosts may add outer dimensions of 1 to those of a tensor: they go.
 ShapeOffset CompleteTile(ShapeOffset tile, size_t rank = std::numeric_limits<size_t>::max());
 void DropAddedOnes(std::vector<uint32_t>& shape, size_t rank);
+std::span<const uint32_t> WithoutAddedOnes(std::span<const uint32_t> shape, size_t rank);
 
 }  // namespace brivon::zelk::ops

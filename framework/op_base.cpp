@@ -1,7 +1,9 @@
 #include "zelk/op_base.h"
 
 #include <algorithm>
+#include <span>
 
+#include "framework/completed_tile.h"
 #include "framework/custom_options.h"
 #include "framework/description.h"
 #include "framework/tile_position.h"
@@ -10,12 +12,9 @@
 namespace brivon::zelk::ops {
 namespace {
 
-// A host may put further dimensions of 1 in front of the tensor's own.
 bool IsWhole(const Shape_V2_0& tile, const Shape_V2_0& tensor) {
-  const std::vector<uint32_t>&dims = tile.dims, &whole = tensor.dims;
-  const auto own = dims.end() - static_cast<std::ptrdiff_t>(std::min(dims.size(), whole.size()));
-  return std::count(dims.begin(), own, 1u) == own - dims.begin() &&
-         std::equal(own, dims.end(), whole.begin(), whole.end());
+  const std::span<const uint32_t> dims = WithoutAddedOnes(tile.dims, tensor.dims.size());
+  return std::equal(dims.begin(), dims.end(), tensor.dims.begin(), tensor.dims.end());
 }
 
 // The tile of a tensor on one side of an operator, told from those the host chose for the other

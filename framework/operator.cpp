@@ -222,7 +222,7 @@ bool Operator::AddConstant(const char* constant_name, const void* contents, size
 
 MappedMemory Tile::Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset) const {
   MappedMemory memory(op.MemoryInterface(), operand.memhdl, byte_offset);
-  CheckSize(memory, operand, TypeOf(operand), byte_offset);
+  CheckSize(memory, operand, TensorDataType::Invalid, byte_offset);
   return memory;
 }
 
@@ -234,16 +234,12 @@ MappedMemory Tile::MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataTyp
 
 MappedMemory Tile::Map(uint64_t handle) const { return {op.MemoryInterface(), handle}; }
 
-TensorDataType Tile::TypeOf(const TileTensorInfo_V2_0& operand) const {
-  const Tensor_V2_0* tensor = PlaceOf(operand, job, op.GetOpInfo()).tensor;
-  return tensor != nullptr ? tensor->type : TensorDataType::Invalid;
-}
-
 void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
                      TensorDataType type, uint64_t byte_offset) const {
   const uint64_t size = memory.object().mem_size;  // 0 where the host doesn't say
   uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
   const auto [is_input, index, tensor] = PlaceOf(operand, job, op.GetOpInfo());
+  if (tensor != nullptr && type == TensorDataType::Invalid) type = tensor->type;
   if (tensor != nullptr && !op.ReadsSize(is_input, index)) {
     // A host may say anything there, but no kernel reads more than the tensor has.
     count = std::min<uint64_t>(count, BoundedElementCount(tensor->shape.dims).value_or(0));

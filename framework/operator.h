@@ -81,9 +81,8 @@ struct Tile {
   bool Refuse(const Pieces&... pieces) const;
 
  private:
-  // That of an operand's tensor; none for the operator's own constants.
-  TensorDataType TypeOf(const TileTensorInfo_V2_0& operand) const;
-  // Says in an ERROR line if a memory is smaller than its operand.
+  // Says in an ERROR line if a memory is smaller than its operand, whose tensor tells the type if
+  // it is Invalid.
   void CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& operand,
                  TensorDataType type, uint64_t byte_offset = 0) const;
 };
