@@ -36,14 +36,14 @@ class MappedMemory {
   MemoryType kind() const { return object_.memory_type; }
   bool InL1() const { return kind() == kL1Memory; }
   // In either of the larger memories.
-  bool InDram() const { return kind() == 2 || kind() == 3; }
+  bool InDram() const { return kind() == kL2Memory || kind() == kDramMemory; }
   // As programs call it that tell these two apart: "none", "l1", "l2" or "dram".
   const char* place() const {
     constexpr const char* kPlaces[] = {"none", "l1", "l2", "dram"};
     return kPlaces[kind() < std::size(kPlaces) ? kind() : 0];
   }
   const MemoryObject& object() const { return object_; }
-  // The general buffer; null for kind 0.
+  // The general buffer; null for kNoMemory.
   PlacedBuffer general() const {
     return {kind() == kNoMemory ? nullptr : object_.global_mem, kind()};
   }

@@ -12,9 +12,6 @@
 namespace brivon::zelk::ops::test {
 namespace {
 
-// Operators ask for a memory of this type where they want buffers in L1, too.
-constexpr MemoryType kL1Buffers = 4;
-
 // Large enough for every element type.
 size_t StorageSize(const Dims& pitch) {
   return std::accumulate(pitch.begin(), pitch.end(), size_t{8}, std::multiplies<>());
@@ -235,7 +232,7 @@ uint64_t Host::AllocateMemory(uint32_t layer_id, int32_t size,
   EXPECT_EQ(layer_id, kLayer);
   requested_layers = layer_range;
   requests += name + " " + std::to_string(type) + " " + std::to_string(size) + "\n";
-  const bool is_l1 = type == kL1 || type == kL1Buffers;
+  const bool is_l1 = type == kL1 || type == kL1BufferMemory;
   MemoryType kind = size == 0 ? kNoMemory : is_l1 ? kL1 : kDram;
   if (const auto elsewhere = placed.find(name); elsewhere != placed.end()) kind = elsewhere->second;
   return NewMemory(kind, static_cast<size_t>(size) + spare_size, name);

@@ -19,9 +19,9 @@
 
 namespace brivon::zelk::ops::test {
 
-inline constexpr MemoryType kL1 = 1;
-inline constexpr MemoryType kL2 = 2;
-inline constexpr MemoryType kDram = 3;
+inline constexpr MemoryType kL1 = kL1Memory;
+inline constexpr MemoryType kL2 = kL2Memory;
+inline constexpr MemoryType kDram = kDramMemory;
 
 using Type = TensorDataType;
 using Dims = std::vector<uint32_t>;

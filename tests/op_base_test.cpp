@@ -52,7 +52,7 @@ class RecordingMemory : public HostMemoryInterface {
   }
   MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) override {
     calls << "map " << memhdl << "+" << static_cast<int64_t>(byte_offset) << ";";
-    return {2, 0, 0, nullptr, nullptr};
+    return {kL2Memory, 0, 0, nullptr, nullptr};
   }
   void* AddProprietaryConstTensor(uint32_t, int32_t, std::string) override { return nullptr; }
 
@@ -179,7 +179,7 @@ TEST_F(OpBaseTest, MemoryIsMappedAtTheTilesByteOffset) {
   operand.memhdl = 9;
   operand.offset.offsets = {0, 0, 2, 3};
   operand.pitch.dims = {1, 4, 8, 16};
-  EXPECT_EQ(static_cast<Probe&>(*op).GetMemoryObject(operand, 2).memory_type, 2u);
+  EXPECT_EQ(static_cast<Probe&>(*op).GetMemoryObject(operand, 2).memory_type, kL2Memory);
   EXPECT_EQ(memory_.calls.str(), "map 9+70;");
   operand.offset.offsets = {1};
   operand.pitch.dims = {1, 0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF};  // more than 64 bits hold
@@ -204,7 +204,7 @@ TEST_F(OpBaseTest, WithoutADelegateThereIsNoMemory) {
   OperatorHandle op = Create(Description(), NoDelegate());
   ASSERT_NE(op, nullptr);
   auto& probe = static_cast<Probe&>(*op);
-  EXPECT_EQ(probe.GetMemoryObject({}, 4).memory_type, 0u);
+  EXPECT_EQ(probe.GetMemoryObject({}, 4).memory_type, kNoMemory);
   probe.SetLayerList({1, 9});
   EXPECT_EQ(probe.RequestMemory(64, 1, 0, true, "x"), ~uint64_t{0});
   EXPECT_EQ(probe.GetJobName("x", {}), "x_L0_Q0");

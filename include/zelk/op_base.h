@@ -25,7 +25,7 @@ class HostMemoryInterface {
   virtual uint64_t AllocateMemory(uint32_t layer_id, int32_t size,
                                   std::pair<int32_t, int32_t> layer_range, MemoryType type,
                                   MemoryMode mode, std::string name, uint32_t reserved) = 0;
-  // Tells the kind of memory that was granted, too: 1 for L1, 2 or 3 for larger memory.
+  // Tells the kind of memory that was granted, too: kL1Memory, kL2Memory or kDramMemory.
   virtual MemoryObject MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) = 0;
   // Adds a constant of the operator's own to the layer: writable memory, or null. The operator
   // fills it before Initialize returns.
@@ -73,7 +73,8 @@ class ZelkOpBase : public ZelkOpAllocator {
   // too: they refuse tiles for which the memory is too small.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, which may be null, and to `events`,
-  // which may not, those that tell when all of it is done: none if there is nothing to wait for.
+  // which may not, those that tell when all of it is done: none if there is nothing new to wait
+  // for.
   virtual bool GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents,
                           BatchEvents* events, const TileJob_V2_0& job) = 0;
   virtual void SetTileInfo(const TileInfo_V2_0& info) { tile_info = info; }

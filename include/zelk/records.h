@@ -34,12 +34,15 @@ enum class TensorDataType : int32_t {
   Bfloat16 = 13,
 };
 
-// The kind of a device memory: 1 lies on the chip (L1), 2 and 3 are larger. A request for internal
-// memory names 1 or 4 for L1, or 5, which leaves the kind to the host: L1 for all such requests of
-// an operator or for none.
+// The kind of a device memory.
 using MemoryType = uint32_t;
 inline constexpr MemoryType kNoMemory = 0;
-inline constexpr MemoryType kL1Memory = 1;  // on-chip, address space __fast_global
+inline constexpr MemoryType kL1Memory = 1;    // on-chip, address space __fast_global
+inline constexpr MemoryType kL2Memory = 2;    // larger, address space __global
+inline constexpr MemoryType kDramMemory = 3;  // the same
+// What operators also ask for. The memory that a host grants is of one of the kinds above.
+inline constexpr MemoryType kL1BufferMemory = 4;  // L1, too
+inline constexpr MemoryType kAnyMemory = 5;  // L1 for all such requests of an operator, or for none
 
 using MemoryMode = uint32_t;
 

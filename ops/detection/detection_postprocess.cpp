@@ -131,7 +131,7 @@ bool DetectionPostprocess::ReserveMemory(const std::vector<Shape_V2_0>&) {
     uint64_t size;
     MemoryType type;
   } requests[] = {
-      {kLocalMemoryPool, "Local_memory_pool", 21 * (kBoxesPerClass - 1), 4},
+      {kLocalMemoryPool, "Local_memory_pool", 21 * (kBoxesPerClass - 1), kL1BufferMemory},
       {kCutScore, "Cut_score", kMostBoxes * classes, kL1Memory},
       {kCutAnchor, "Cut_anchor", kMostBoxes * 8, kL1Memory},
       {kCutBbox, "Cut_bbox", kMostBoxes * 4, kL1Memory},
@@ -139,9 +139,9 @@ bool DetectionPostprocess::ReserveMemory(const std::vector<Shape_V2_0>&) {
       {kScoreBufL1, "Score_buf_l1", kStagedBoxes * (classes + 1), kL1Memory},
       {kAnchorBboxBufL1, "Anchor_Bbox_buf_l1", kStagedBoxes * 8, kL1Memory},
       {kClassAnchor, "CLASS_anchor", listed * 4, kL1Memory},
-      {kClassBbox, "CLASS_bbox", listed * 4, 5},
+      {kClassBbox, "CLASS_bbox", listed * 4, kAnyMemory},
       {kSortedIndex, "SORTED_index", listed * 2, kL1Memory},
-      {kDecodedBbox, "Decoded_bbox", listed * 16, 5},
+      {kDecodedBbox, "Decoded_bbox", listed * 16, kAnyMemory},
       {kNmsBbox, "NMS_bbox", kept * 16, kL1Memory},
       {kNmsScore, "NMS_score", kept, kL1Memory},
       {kNmsClass, "NMS_Class", kept * 2, kL1Memory},

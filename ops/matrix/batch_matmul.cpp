@@ -19,7 +19,6 @@ namespace brivon::zelk::ops {
 namespace {
 
 constexpr TypeSet kTypes(TensorDataType::Int8);
-constexpr MemoryType kBufferMemory = 4;
 
 // The kernel rearranges its operands in blocks of 8 x 8 bytes. A table says which byte of a block
 // comes next.
@@ -167,7 +166,7 @@ class BatchMatMul : public Operator {
     LogPlan();
 
     const auto reserve = [this](RequestedBuffer& buffer, const std::string& name, int64_t size,
-                                MemoryType type = kBufferMemory) {
+                                MemoryType type = kL1BufferMemory) {
       buffer.size = static_cast<uint64_t>(size);
       return Reserve(buffer.handle, name, buffer.size, type);
     };
