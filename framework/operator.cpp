@@ -245,7 +245,8 @@ void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& oper
     count = std::min<uint64_t>(count, BoundedElementCount(tensor->shape.dims).value_or(0));
   }
   const uint64_t needed = count * ElementSize(type);
-  if (size == 0 || needed <= size + byte_offset) return;  // which may count from that byte on
+  // Hosts may count from that byte on, or give the largest number for an unknown size.
+  if (size == 0 || needed <= size || needed - size <= byte_offset) return;
   ZELK_LOG(ERROR) << op.name() << "::GenKernels: an operand of " << operand.shape.DebugStr()
                   << " takes " << needed << " bytes of a memory that has " << size;
 }

@@ -56,7 +56,8 @@ struct Tile {
 
   const cl::Device& device() const { return target.clinfo.device; }
 
-  // The memory of an operand from its start on, or from where the tile begins.
+  // The memory of an operand from its start on, or from where the tile begins. Map reports one that
+  // is too small only for the job's own operand, not for a copy.
   MappedMemory Map(const TileTensorInfo_V2_0& operand, uint64_t byte_offset = 0) const;
   MappedMemory MapAtOffset(const TileTensorInfo_V2_0& operand, TensorDataType type) const;
   // The same for memory that only has a handle, as the operator's own.

@@ -243,7 +243,8 @@ MemoryObject Host::MapMemoryObject(uint64_t memhdl, uint64_t byte_offset) {
   if (memhdl >= memories_.size()) return {};
   const Memory& memory = memories_[memhdl];
   // The size from that byte on: of all that hosts tell, the least.
-  return {memory.kind, memory.size - byte_offset, used_size, SubBuffer(memory.general, byte_offset),
+  const uint64_t size = knows_sizes ? memory.size - byte_offset : ~uint64_t{0};
+  return {memory.kind, size, used_size, SubBuffer(memory.general, byte_offset),
           SubBuffer(memory.fast, byte_offset)};
 }
 

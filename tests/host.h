@@ -144,6 +144,7 @@ class Host : private HostMemoryInterface {
   uint32_t spare_size = 0;                   // of internal memory, beyond what was requested
   std::string requests;                      // a line for each internal memory: "name type size"
   std::map<std::string, MemoryType> placed;  // internal memory that lies elsewhere than usual
+  bool knows_sizes = true;                   // otherwise every memory has the largest
   uint64_t used_size = 0;                    // what every memory tells behind its size
   std::pair<int32_t, int32_t> requested_layers;  // that need the last internal memory
   std::map<std::string, std::vector<unsigned char>> constants;  // added by operators

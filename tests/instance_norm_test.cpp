@@ -179,7 +179,11 @@ TEST_F(InstanceNormTest, GammaAndBetaMayFillTheirMemory) {
   job.inputs[1].memhdl = job.inputs[2].memhdl =
       host_.MakeJob({{{kL1, {10}}}, {}}).inputs[0].memhdl;  // 80 bytes
   KeptLog log(4);
-  for (int tile = 0; tile < 2; ++tile) EXPECT_NE(host_.Generate(job), "refused");
+  for (const bool knows_sizes : {true, false}) {
+    host_.knows_sizes = knows_sizes;
+    ASSERT_TRUE(OpApiV2_initialize(host_.context(), 0));
+    for (int tile = 0; tile < 2; ++tile) EXPECT_NE(host_.Generate(job), "refused");
+  }
   EXPECT_EQ(log.Take(), "");
 }
 
