@@ -173,7 +173,9 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
     op = entry.Create(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
   }
   if (op != nullptr) {
-    context.ops.try_emplace(opId, std::move(op));
+    if (!context.ops.try_emplace(opId, std::move(op)).second) {
+      ZELK_LOG(ERROR) << __func__ << ": id " << opId << " is taken and keeps its operator";
+    }
   } else {
     info.Clear();  // no operator answers for the option vectors
     if (served) {

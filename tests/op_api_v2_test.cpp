@@ -336,6 +336,9 @@ TEST_F(OpApiV2Test, ATakenIdKeepsItsOperator) {
   ZelkContext* context = host_.context();
   unsigned char* other = serializer_.SerializeZelkOpInfo(Describe(kOpcode, {Tensor_V2_0{}}, {}));
   EXPECT_TRUE(OpApiV2_createZelkOp(kOpcode, "", other, nullptr, &context, 0, &allocator));
+  EXPECT_THAT(
+      log_.TakeLines(),
+      testing::ElementsAre("ERROR: OpApiV2_createZelkOp: id 0 is taken and keeps its operator"));
   unsigned char* buffer = nullptr;
   ASSERT_TRUE(OpApiV2_getZelkOpInfo(context, 0, &buffer));
   EXPECT_TRUE(serializer_.DeserializeZelkOpInfo(buffer).inputs.empty());

@@ -51,10 +51,10 @@ bool OpApiV2_destroyOpSerializer(brivon::zelk::ops::flatbuf::ZelkOpSerializer* o
 bool OpApiV2_getZelkOpList(brivon::zelk::ops::flatbuf::ZelkOpSerializer* opSerializerHdl,
                            unsigned char** bufOpList);
 
-// Creates a context where the handle is null. Answers true also when no operator serves the opcode
-// or the id is taken, which keeps its operator: the new one goes, and the delegate with it. Answers
-// false when the allocator gives no memory: the delegate stays the host's, and a handle that was
-// null is null again.
+// Creates a context where the handle is null. Answers true also when no operator serves the opcode,
+// or when the id is taken, which keeps its operator: the new one goes, and the delegate with it. An
+// ERROR line tells either. Answers false when the allocator gives no memory: the delegate stays the
+// host's, and a handle that was null is null again.
 bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZelkOpInfo,
                           brivon::zelk::ops::MemDelegateHandle* delegate,
                           brivon::zelk::ops::ZelkContext** zelkContextHdl, uint32_t opId,
