@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "framework/log.h"
+#include "runtime/program_kernels.h"
 #include "zelk/enciphered_source.h"
 
 namespace brivon::zelk::ops {

@@ -9,17 +9,13 @@
 
 namespace brivon::zelk::ops {
 
-// The kernel of that name from a program with a header, or from an executable program. A program
-// that the runtime refuses ends the process; the null kernel means that the runtime itself is
-// missing.
+// The kernel of that name from a program with a header, or from an executable one, an ELF file. A
+// program of the other form ends the process, as does one that the runtime refuses or that lacks
+// the kernel; the null kernel means that the runtime itself is missing.
 cl::Kernel CreateKernelWithCLBinary(const cl::Context& context, const cl::Device& device,
                                     const char* binary, unsigned int size, const std::string& name);
 cl::Kernel CreateKernelWithBinary(const cl::Context& context, const cl::Device& device,
                                   const char* binary, unsigned int size, const std::string& name);
-
-// Whether a program with a header holds a kernel of that name. Nothing is reported when it doesn't.
-bool ProgramHoldsKernel(const cl::Context& context, const cl::Device& device, const char* binary,
-                        unsigned int size, const std::string& name);
 
 // The kernel of that name from source texts, each possibly enciphered. VLXNN_ZELK_KERNEL_OPTION, as
 // it stood when the library was loaded, is added to the options. Null after a message on any
@@ -36,7 +32,7 @@ cl::Kernel CreateKernel(const cl::Context& context, const cl::Device& device,
 cl::Kernel CreateKernel(const cl::Context& context, const cl::Device& device, const char* source,
                         std::string options, const std::string& name, bool unused);
 
-// The runtime's status; a failure also prints the build log.
+// The runtime's status, or 0 without a runtime; a failure also prints the build log.
 int BuildProgram(const cl::Program& program, const cl::Device& device, const std::string& name,
                  const std::string& options);
 

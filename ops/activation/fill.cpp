@@ -7,7 +7,7 @@
 #include "framework/description.h"
 #include "framework/option_text.h"
 #include "framework/registration.h"
-#include "zelk/kernel_creation.h"
+#include "runtime/program_kernels.h"
 
 namespace brivon::zelk::ops {
 namespace {
