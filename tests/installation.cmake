@@ -3,7 +3,8 @@
 cmake_policy(VERSION 3.25)
 
 file(REMOVE_RECURSE "${FOLDER}")
-execute_process(COMMAND "${CMAKE_COMMAND}" --install "${BUILD}" --prefix "${FOLDER}" OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
+set(ENV{DESTDIR} "${FOLDER}")  # also for packagers who give absolute folders
+execute_process(COMMAND "${CMAKE_COMMAND}" --install "${BUILD}" --prefix / OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
 file(WRITE "${FOLDER}/host.cpp" [[
 #include <zelk/kernel_binaries.h>
 #include <zelk/op_api_v2.h>
@@ -15,8 +16,13 @@ int main() {
   return is_listed && !serializer.DeserializeOpList(list).empty() && sizeof empty_test_bin > 0 ? 0 : 1;
 }
 ]])
+# Packagers choose where the library and its headers go.
+file(GLOB_RECURSE library "${FOLDER}/libzelk_ops.so")
+file(GLOB_RECURSE header "${FOLDER}/op_api.h")
+cmake_path(REMOVE_FILENAME library)
+cmake_path(REMOVE_FILENAME header)
 separate_arguments(COMPILE)
-execute_process(COMMAND ${COMPILE} -std=c++17 -DZELK_BIND_OPENCL "-I${FOLDER}/include" "${FOLDER}/host.cpp"
-  -o "${FOLDER}/host" "-L${FOLDER}/lib" -lzelk_ops "-Wl,-rpath-link,${DEVICE_LIBRARIES}" COMMAND_ERROR_IS_FATAL ANY)
-set(ENV{LD_LIBRARY_PATH} "${FOLDER}/lib:${DEVICE_LIBRARIES}")
+execute_process(COMMAND ${COMPILE} -std=c++17 -DZELK_BIND_OPENCL "-I${header}/.." "${FOLDER}/host.cpp"
+  -o "${FOLDER}/host" "-L${library}" -lzelk_ops "-Wl,-rpath-link,${DEVICE_LIBRARIES}" COMMAND_ERROR_IS_FATAL ANY)
+set(ENV{LD_LIBRARY_PATH} "${library}:${DEVICE_LIBRARIES}")
 execute_process(COMMAND "${FOLDER}/host" COMMAND_ERROR_IS_FATAL ANY)
