@@ -360,8 +360,9 @@ TileJob_V2_0 Compiler::MakeJob(const PlannedTile& planned) {
   for (size_t d = 0; d < std::min(padding.size(), shape.dims.size()); ++d) {
     if (offset.offsets[d] > 0) padding[d].first = 0;
     if (offset.offsets[d] + shape.dims[d] < info_.inputs[0].shape.dims[d]) padding[d].second = 0;
-    // The memory holds the padding, too.
-    job.inputs[0].pitch.dims[d] += padding[d].first + padding[d].second;
+    if (info_.opcode == static_cast<int32_t>(BuiltinOperator::MAX_POOL_2D)) {  // kept in memory
+      job.inputs[0].pitch.dims[d] += padding[d].first + padding[d].second;
+    }
   }
   return job;
 }
