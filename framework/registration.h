@@ -35,7 +35,7 @@ struct OpContent {
                         const OperatorAllocator& allocator) const;
 };
 
-class RegisterationTable {
+class RegisterationTable {  // misspelt in what hosts link to, so it stays
  public:
   static std::vector<OpContent>& GetTable();
   // Keeps the entry that is there when the pair of opcode and name is taken.

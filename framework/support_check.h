@@ -2,6 +2,8 @@
 // that its own order stays visible:
 //
 //   return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && ...;
+//
+// Hosts may look for the words of these reasons: keep them, misspelt ones too.
 #pragma once
 
 #include <cstddef>

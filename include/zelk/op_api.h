@@ -9,11 +9,11 @@
 //   missing program, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
 //   from a part of what they need. Operators that compute each element from those at its place take
-//   any tile: cut further where the basic one doesn't fit L1, as often with ADD, since the larger
-//   memories may lack a program. An operator that lists no basic tile is best left whole;
-//   DetectionPostprocess, LSTM, Slice4D and StridedSlice refuse parts. The data of a Gather stays
-//   whole along the gathered axis, even where its basic tile doesn't. Ask each operator once:
-//   further calls may list the basic tiles and the padding again.
+//   any tile, if every input is cut like the output: cut further where the basic one doesn't fit
+//   L1, as often with ADD, since the larger memories may lack a program. An operator that lists no
+//   basic tile is best left whole; DetectionPostprocess, LSTM, Slice4D and StridedSlice must be.
+//   The data of a Gather stays whole along the gathered axis, even where its basic tile doesn't.
+//   Ask each operator once: further calls may list the basic tiles and the padding again.
 // - Take the output tiles that GetOutputShapeOffset names. These operators only know the output of
 //   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize (from
 //   whole images), Reshape, Split, Gather along axis 0, GatherElement (it is that of the indices;
@@ -22,8 +22,9 @@
 //   of the one and the columns of the other, each as transposed.
 // - For tiles of the pools windows count, not the basic tile: they begin where a window does, at a
 //   multiple of the stride less the padding, and overlap as windows do. Shape and offsets leave the
-//   padding out. The memory of a MaxPool2D tile begins with it, filled with TileInfo's constant,
-//   and its pitch is that of the padded shape; AveragePool2D goes by the operand's `padding`.
+//   padding out. The memory of a MaxPool2D tile includes it, filled with TileInfo's constant: its
+//   pitch is what GetInputShapePreferPitch answers for the padded shape. That of an AveragePool2D
+//   tile doesn't, whatever TileInfo says: the operand's `padding` is enough.
 // - GetInputShapeOffset, for hosts that cut by output tiles, only knows operators that compute each
 //   element from those at its place, with inputs that have the output's shape or broadcast to it.
 // - Every job tells which tile it is (vec_tile_id, vec_tile_cnt), and every operand its position in
@@ -39,8 +40,9 @@
 //   says, so give each of their tiles memory of its own: Activation, BatchMatMul, Concatenation,
 //   CropAndResize, DepthToSpace, Fill, LogSoftmax, LSTM, MaxPool2D, PRelu, Reduce, ReduceMath,
 //   Reshape, Slice4D, SoftMax, SpaceToDepth, Split and StridedSlice. Tiles of Pow and
-//   SquaredDifference need the same, since their kernels misplace an offset. ArgMax, ArgMin, CEIL,
-//   ROUND and NnLog refuse one.
+//   SquaredDifference need the same, and those of Quantize and Dequantize with a scale for each
+//   channel, since their kernels misplace an offset. ArgMax, ArgMin, CEIL, ROUND and NnLog refuse
+//   one.
 // - Activation, Fill, LogSoftmax and SoftMax take each tile as if its memory had no gaps. Of the
 //   others not every kernel reaches across a gap: where one can't, the tile is refused, and ROUND
 //   and NnLog end the process.
@@ -81,7 +83,8 @@ void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list)
 // activation an operator of its own. It answers false for NONE, too.
 //
 // IsDynamicShapeSupported goes by the operator alone. IsSupportedOp refuses LOG and ROUND while any
-// size is open, GATHER and GATHER_ELEMENTS while one of the data is.
+// size is open, GATHER and GATHER_ELEMENTS while one of the data is. It leaves the reason as it was
+// when no operator has the opcode or the custom name.
 bool IsSupportedOp(const brivon::zelk::ops::ZelkOpInfo_V2_0& info, std::string& reason);
 bool IsActivationSupported(const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                            brivon::zelk::ops::ActivationFunctionType activation);

@@ -82,13 +82,17 @@ class TiledLayerInfoBase {
   int32_t value1 = 0;
 };
 
-// The device view of a memory handle. Whoever receives one releases both non-null buffers.
+// The device view of a memory handle. Whoever gets one from the host releases both non-null
+// buffers. They may be the same buffer, with a reference for each.
 struct MemoryObject {
   MemoryType memory_type = kNoMemory;
-  uint64_t mem_size = 0;        // in bytes; RESHAPE copies as many as input and output both have
+  // In bytes. Only three operators need it, others take 0: RESHAPE copies the smaller size of input
+  // and output, DETECTION_POSTPROCESS clears its outputs, and GATHER tells its kernel how large its
+  // internal memory is.
+  uint64_t mem_size = 0;
   uint64_t reserved = 0;        // how many bytes DETECTION_POSTPROCESS clears; 0 for all
-  cl_mem global_mem = nullptr;  // valid for every kind but 0
-  cl_mem fast_mem = nullptr;    // valid for kind 1
+  cl_mem global_mem = nullptr;  // valid for every kind but kNoMemory
+  cl_mem fast_mem = nullptr;    // valid for kL1Memory
 };
 
 namespace V1_0 {
@@ -121,10 +125,12 @@ struct FilterOpConfig_V1_0 {
 
 // Bytes need a scale in most operators, and a missing zero point is 0. Other tensors need neither.
 // But CONCATENATION, GREATER, LESS and MUL want both for every input and output, whatever its type:
-// 1 and 0 where nothing is quantised. LSTM wants a scale for its biases, too.
+// 1 and 0 where nothing is quantised. LSTM wants a scale for every input. Where input and output
+// have to be quantised alike, as in RELU or RESHAPE, both have a zero point or neither.
 //
-// Only QUANTIZE and DEQUANTIZE know a scale for each channel, along the last dimension. They want a
-// zero point beside a single scale.
+// Only QUANTIZE and DEQUANTIZE know a scale for each channel, along the last dimension: others
+// refuse it or take the first for all. These two want a scale for 16 bits, too, and a zero point
+// beside a single scale.
 //
 // Some outputs are quantised like the data, whatever they say: those of CROP_AND_RESIZE, SLICE and
 // STRIDED_SLICE. Those of LSTM are like the previous state and output. L2_NORMALIZATION doesn't
@@ -169,9 +175,10 @@ struct TileInfo_V1_0 {
   int32_t type = kPlainTiles;        // TileType
   int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
-  int32_t tile_axis = -1;                    // a hint where to cut, or -1
-  std::vector<Shape_V1_0> basic_tile_shape;  // for each input; tiles are multiples of it
-  bool need_bepad = false;                   // whether the host pads the tensor's edges as follows
+  int32_t tile_axis = -1;  // a hint where to cut, or -1
+  // For each input but the axis of ARG_MAX and ARG_MIN, or for none. Tiles are multiples of it.
+  std::vector<Shape_V1_0> basic_tile_shape;
+  bool need_bepad = false;  // whether the host pads the tensor's edges as follows
   PadInfo_V1_0 padinfo;
   uint16_t io_shift = 256;
   bool fixed_tile = false;
@@ -253,8 +260,8 @@ struct TileTensorInfo_V2_0 : V1_0::TileTensorInfo_V1_0 {
   Shape_V2_0 src_shape;
   Offset_V2_0 src_offset;
   // Where the device finds the extents of a dynamic operand. GATHER along axis 0 needs it for the
-  // indices and the output as soon as any operand is dynamic. FILL has no kernel that reads it and
-  // refuses such a tile; others go by the shape.
+  // indices and the output as soon as any operand is dynamic. Others go by the shape; leave it at 0
+  // for FILL, which has no kernel that reads it and refuses the tile.
   uint64_t shapeinfo_memhdl = 0;
 };
 

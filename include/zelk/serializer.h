@@ -17,7 +17,8 @@ using OpListEntry = std::tuple<int32_t, std::string, std::string>;
 // Every buffer and every option object that a serializer hands out lives as long as the serializer.
 //
 // Buffers are read as they come, without a check of their offsets. A part that a buffer should hold
-// and doesn't is reported in one line on standard output, and the record stays as filled so far.
+// and doesn't is reported in one line on standard output, and the record stays as filled so far:
+// ZelkSchema.fbs says which parts may be missing.
 class ZelkOpSerializer {
  public:
   ZelkOpSerializer() = default;
