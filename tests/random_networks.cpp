@@ -111,6 +111,7 @@ using Plan = std::vector<PlannedTile>;
 struct Grid {
   Dims step;     // from one tile to the next
   Dims overlap;  // of neighbours
+  Dims before;   // how far ahead of the tensor the first one begins, so that windows begin in each
   Dims counts;
 };
 
@@ -205,7 +206,7 @@ Plan Compiler::PlanTiles() {
 
 Grid Compiler::MakeGrid(const Dims& whole, const Dims& basic, bool has_windows) {
   const size_t rank = whole.size();
-  Grid grid{whole, Dims(rank), Dims(rank, 1)};
+  Grid grid{whole, Dims(rank), Dims(rank), Dims(rank, 1)};
   std::vector<size_t> axes;
   for (size_t d = 0; d < rank; ++d) {
     if (basic[d] < whole[d]) axes.push_back(d);
@@ -218,16 +219,19 @@ Grid Compiler::MakeGrid(const Dims& whole, const Dims& basic, bool has_windows) 
   const auto any = [&] { return keeps_to_it ? *proposed : axes[random_.Below(axes.size())]; };
   for (const size_t d : {any(), any()}) {
     uint32_t unit = std::max(basic[d], 1u);
-    if (has_windows && d + 1 < rank) {
+    if (has_windows && (d + 2 == rank || d + 3 == rank)) {
       const FilterOpConfig_V1_0& window = proposal_.filter_cfg;
       const auto [stride, filter] = d + 2 == rank ? std::pair(window.stride_w, window.filter_w)
                                                   : std::pair(window.stride_h, window.filter_h);
       unit *= static_cast<uint32_t>(stride);
       grid.overlap[d] = static_cast<uint32_t>(std::max(filter - stride, 0));
+      const auto& padding = proposal_.padinfo.pad_size;
+      if (d < padding.size()) grid.before[d] = static_cast<uint32_t>(padding[d].first % stride);
     }
-    const uint32_t units = (whole[d] + unit - 1) / unit, parts = random_.Between(2, 3);
+    const uint32_t extent = grid.before[d] + whole[d];
+    const uint32_t units = (extent + unit - 1) / unit, parts = random_.Between(2, 3);
     grid.step[d] = (units + parts - 1) / parts * unit;
-    grid.counts[d] = (whole[d] + grid.step[d] - 1) / grid.step[d];
+    grid.counts[d] = (extent + grid.step[d] - 1) / grid.step[d];
   }
   return grid;
 }
@@ -262,8 +266,10 @@ Plan Compiler::Cut(const Tensors& tensors, const Shapes& basic, Tiles PlannedTil
       for (size_t back = 1; back <= std::min(whole.size(), dims.size()); ++back) {
         const size_t d = dims.size() - back, at = whole.size() - back;
         if (dims[d] != whole[at] || basic[i].dims[d] == whole[at]) continue;
-        offsets[d] = id[at] * grid_.step[at];
-        dims[d] = std::min(grid_.step[at] + grid_.overlap[at], whole[at] - offsets[d]);
+        const uint32_t start = id[at] * grid_.step[at], before = grid_.before[at];
+        const uint32_t end = start + grid_.step[at] + grid_.overlap[at] - before;
+        offsets[d] = std::max(start, before) - before;
+        dims[d] = std::min(end, whole[at]) - offsets[d];
       }
     }
     plan.push_back({id, {}, {}});
