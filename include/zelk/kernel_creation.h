@@ -11,7 +11,7 @@ namespace brivon::zelk::ops {
 
 // The kernel of that name from a program with a header, or from an executable one, an ELF file. A
 // program of the other form ends the process, as does one that the runtime refuses or that lacks
-// the kernel; the null kernel means that the runtime itself is missing.
+// the kernel; the null kernel means that the runtime, or its entry point, is missing.
 cl::Kernel CreateKernelWithCLBinary(const cl::Context& context, const cl::Device& device,
                                     const char* binary, unsigned int size, const std::string& name);
 cl::Kernel CreateKernelWithBinary(const cl::Context& context, const cl::Device& device,

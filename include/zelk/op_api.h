@@ -9,11 +9,12 @@
 //   missing program, the first time that an operator asks for it.
 // - Cut by input tiles, in multiples of the basic tile of GetTileInfo: smaller ones may be computed
 //   from a part of what they need. Operators that compute each element from those at its place take
-//   any tile, if every input is cut like the output: cut further where the basic one doesn't fit
-//   L1, as often with ADD, since the larger memories may lack a program. An operator that lists no
-//   basic tile is best left whole; DetectionPostprocess, LSTM, Slice4D and StridedSlice must be.
-//   The data of a Gather stays whole along the gathered axis, even where its basic tile doesn't.
-//   Ask each operator once: further calls may list the basic tiles and the padding again.
+//   any tile, if inputs of the output's shape are cut like it: cut further where the basic one
+//   doesn't fit L1, as often with ADD, since the larger memories may lack a program. An operator
+//   that lists no basic tile is best left whole; DetectionPostprocess, LSTM, Slice4D and
+//   StridedSlice must be. The data of a Gather stays whole along the gathered axis, even where its
+//   basic tile doesn't. Ask each operator once: further calls may list the basic tiles and the
+//   padding again.
 // - Take the output tiles that GetOutputShapeOffset names. These operators only know the output of
 //   whole tensors there, so work out the output tile of a part: Concatenation, CropAndResize (from
 //   whole images), Reshape, Split, Gather along axis 0, GatherElement (it is that of the indices;
@@ -83,8 +84,8 @@ void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list)
 // activation an operator of its own. It answers false for NONE, too.
 //
 // IsDynamicShapeSupported goes by the operator alone. IsSupportedOp refuses LOG and ROUND while any
-// size is open, GATHER and GATHER_ELEMENTS while one of the data is. It leaves the reason as it was
-// when no operator has the opcode or the custom name.
+// size of an original_shape is open, GATHER and GATHER_ELEMENTS while one of the data's is. It may
+// refuse without a reason, and leaves the old one when no operator has the opcode or custom name.
 bool IsSupportedOp(const brivon::zelk::ops::ZelkOpInfo_V2_0& info, std::string& reason);
 bool IsActivationSupported(const brivon::zelk::ops::ZelkOpInfo_V2_0& info,
                            brivon::zelk::ops::ActivationFunctionType activation);

@@ -176,7 +176,8 @@ struct TileInfo_V1_0 {
   int32_t data_format = kAnyFormat;  // DataFormat
   FilterOpConfig_V1_0 filter_cfg;
   int32_t tile_axis = -1;  // a hint where to cut, or -1
-  // For each input but the axis of ARG_MAX and ARG_MIN, or for none. Tiles are multiples of it.
+  // For each input but the axis of ARG_MAX and ARG_MIN, or for none. Tiles are multiples of it, but
+  // for the pools windows count, as op_api.h says.
   std::vector<Shape_V1_0> basic_tile_shape;
   bool need_bepad = false;  // whether the host pads the tensor's edges as follows
   PadInfo_V1_0 padinfo;
