@@ -12,6 +12,7 @@ function(run)
   set(output "${output}" PARENT_SCOPE)
 endfunction()
 
+unset(ENV{DESTDIR})  # a packager may have set it
 file(REMOVE_RECURSE "${FOLDER}")
 file(MAKE_DIRECTORY "${FOLDER}/old" "${FOLDER}/new")
 file(WRITE "${FOLDER}/CMakeLists.txt" "

@@ -1,10 +1,11 @@
-# cmake -DBUILD=build-folder -DFOLDER=scratch-folder -DCOMPILE=command -DDEVICE_LIBRARIES=folder -P installation.cmake
+# cmake -DBUILD=build-folder -DCONFIG=configuration -DFOLDER=scratch-folder -DCOMPILE=command -DDEVICE_LIBRARIES=folder -P installation.cmake
 # Installs the library, builds a host against nothing else and runs it.
 cmake_policy(VERSION 3.25)
 
 file(REMOVE_RECURSE "${FOLDER}")
 set(ENV{DESTDIR} "${FOLDER}")  # also for packagers who give absolute folders
-execute_process(COMMAND "${CMAKE_COMMAND}" --install "${BUILD}" --prefix / OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND "${CMAKE_COMMAND}" --install "${BUILD}" --config "${CONFIG}" --prefix / OUTPUT_QUIET
+  COMMAND_ERROR_IS_FATAL ANY)
 file(WRITE "${FOLDER}/host.cpp" [[
 #include <zelk/kernel_binaries.h>
 #include <zelk/op_api_v2.h>
