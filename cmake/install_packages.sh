@@ -10,7 +10,7 @@ install_packages() {
   [ ${#missing[@]} -eq 0 ] && return
   echo "Installing ${missing[*]} ..." >&2
   local sudo=()
-  [ "$(id -u)" -eq 0 ] || sudo=(sudo)
+  [ "$(id -u)" -eq 0 ] || sudo=(sudo)  # which drops the environment
   "${sudo[@]}" apt-get update -qq
-  DEBIAN_FRONTEND=noninteractive "${sudo[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+  "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 }
