@@ -30,8 +30,8 @@
 //   element from those at its place, with inputs that have the output's shape or broadcast to it.
 // - Every job tells which tile it is (vec_tile_id, vec_tile_cnt), and every operand its position in
 //   the whole tensor (src_offset): Reduce, ReduceMath, PRelu, Quantize, Dequantize and operators
-//   whose inputs broadcast compute by them. AveragePool2D adds offset and src_offset, so leave the
-//   latter at 0 while its tile stays in the memory of the whole tensor.
+//   whose inputs broadcast compute by them. AveragePool2D adds the tile's offset itself: its
+//   src_offset is the position at which the tile's memory begins, 0 if that holds the whole tensor.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
 // - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
 //   gamma and beta by counting.
