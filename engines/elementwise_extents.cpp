@@ -7,6 +7,7 @@
 #include "framework/data_type.h"
 #include "framework/record_extents.h"
 #include "framework/tile_rules.h"
+#include "framework/tile_storage.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -50,10 +51,7 @@ bool IsPadded(const Tile& tile) {
   for (size_t i = 0; i < tile.op.GetOpInfo().inputs.size(); ++i) {
     if (tile.job.inputs[i].shape.dims != tile.job.inputs[i].pitch.dims) return true;
   }
-  return std::any_of(tile.job.outputs.begin(), tile.job.outputs.end(), [](const auto& operand) {
-    const TileExtents output(operand);
-    return output.shape[1] != output.pitch[1] || output.shape[2] != output.pitch[2];
-  });
+  return !std::all_of(tile.job.outputs.begin(), tile.job.outputs.end(), HasDenseRows);
 }
 
 bool InputsFollowOutput(const Tile& tile, bool is_padded) {

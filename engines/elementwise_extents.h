@@ -5,7 +5,8 @@
 
 namespace brivon::zelk::ops {
 
-// Whether rows lie too unevenly for the kernel that steps over each operand with one stride.
+// Whether a tile needs the kernel with four dimensions. The other takes dense inputs and steps over
+// the output's rows with one stride.
 bool IsPadded(const Tile& tile);
 
 // A rule for tiles of which nothing broadcasts: whether the kernels find the output's elements in

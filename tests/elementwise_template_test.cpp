@@ -108,6 +108,10 @@ TEST(ElementwiseTemplateTest, UnevenRowsTakeTheKernelWithFourDimensions) {
               c.kernel)
         << testing::PrintToString(c.input_pitch) << testing::PrintToString(c.output_pitch);
   }
+  // Nothing follows behind this room.
+  EXPECT_EQ(Kernel(host.Generate(
+                {.inputs = {{kL1, {1, 2, 4, 8}}}, .outputs = {{kL1, {1, 2, 4, 8}, {2, 4, 4, 8}}}})),
+            plain);
 }
 
 TEST(ElementwiseTemplateTest, AnOutputMayLeaveOutDensePitches) {
