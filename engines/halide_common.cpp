@@ -41,20 +41,24 @@ struct FixedPoint {
   }
 };
 
-// Whether the dimensions of a tile don't matter: the elements of every operand follow each other
-// like those of the output. An operand may also be a single element.
-bool IsContiguous(const std::vector<TileExtents>& operands, size_t inputs) {
+// Whether a kernel takes a tile as one row: the elements of every operand follow each other like
+// those of the output. An operand may also be a single element. Room behind a tile keeps it in four
+// dimensions, unless the kernel can't follow these.
+bool IsContiguous(const std::vector<TileExtents>& operands, size_t inputs, bool takes_rows) {
   const auto is_single = [](const TileExtents& operand) { return Product(operand.shape) == 1; };
   const auto inputs_end = operands.begin() + static_cast<std::ptrdiff_t>(inputs);
   const auto first = std::find_if_not(operands.begin(), inputs_end, is_single);
-  const uint32_t elements = Product(operands.back().shape);
+  const TileExtents& output = operands.back();
+  const bool may_have_room = takes_rows || (first != inputs_end && first->shape != output.shape);
   return std::all_of(first, inputs_end,
                      [&](const TileExtents& input) {
                        return is_single(input) || input.shape == first->shape;
                      }) &&
          std::all_of(operands.begin(), operands.end(), [&](const TileExtents& operand) {
-           return operand.offset == RecordExtents{} && IsDense(operand.shape, operand.pitch) &&
-                  (is_single(operand) || Product(operand.shape) == elements);
+           return operand.offset == RecordExtents{} &&
+                  (may_have_room ? IsDense(operand.shape, operand.pitch)
+                                 : operand.shape == operand.pitch) &&
+                  (is_single(operand) || Product(operand.shape) == Product(output.shape));
          });
 }
 
@@ -174,7 +178,7 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
   if (!inputGroups.empty() && !job.inputs.empty() &&
       std::all_of(inputGroups.begin(), inputGroups.end(), same_length) &&
       std::all_of(outputGroups.begin(), outputGroups.end(), same_length) &&
-      IsContiguous(operands, job.inputs.size())) {
+      IsContiguous(operands, job.inputs.size(), false)) {
     const std::vector<size_t>& group = inputGroups.front();
     const uint32_t elements = Product(operands.front().shape);
     const uint32_t row = group.empty() ? 1 : static_cast<uint32_t>(group.back());
@@ -196,9 +200,10 @@ TileJob_V2_0 HalideCommon::ReshapeTileJob(const TileJob_V2_0& job,
   return result;
 }
 
-std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job, const CallLog& log) {
+std::vector<TileExtents> HalideCommon::FlattenTile(const TileJob_V2_0& job, const CallLog& log,
+                                                   bool takes_rows) {
   std::vector<TileExtents> operands = AllExtents(job);
-  if (IsContiguous(operands, job.inputs.size())) FlattenToOneDimension(operands, log);
+  if (IsContiguous(operands, job.inputs.size(), takes_rows)) FlattenToOneDimension(operands, log);
   if (log.is_on()) {
     TileJob_V2_0 flattened = job;
     auto extents = operands.begin();

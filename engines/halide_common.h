@@ -32,8 +32,10 @@ class HalideCommon {
                                      std::vector<std::vector<size_t>>& inputGroups,
                                      std::vector<std::vector<size_t>>& outputGroups);
   // ReshapeTileJob with lists of four ones, for callers that only read the extents: inputs, then
-  // outputs. The log shows the job before and after.
-  static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job, const CallLog& log);
+  // outputs. The log shows the job before and after. A kernel that only takes rows gets one even of
+  // a tile with room behind it.
+  static std::vector<TileExtents> FlattenTile(const TileJob_V2_0& job, const CallLog& log,
+                                              bool takes_rows = false);
 
   // multiplier = quantizedMultiplier / 2^31 * 2^shift. Checks only write ERROR lines; a multiplier
   // that isn't finite gives 0 and 0.

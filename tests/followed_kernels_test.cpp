@@ -176,7 +176,7 @@ INSTANTIATE_TEST_SUITE_P(All, FollowedKernelsTest,
                          testing::Values("EXP", "CAST", "QUANTIZE", "DEQUANTIZE", "MUL", "GREATER",
                                          "LESS", "SELECT", "ADD", "SUB", "MAXIMUM", "MINIMUM",
                                          "DIV", "EQUAL", "NOT_EQUAL", "GREATER_EQUAL", "LESS_EQUAL",
-                                         "LOGICAL_AND", "LOGICAL_OR"),
+                                         "LOGICAL_AND", "LOGICAL_OR", "LOGICAL_NOT"),
                          [](const auto& info) { return std::string(info.param); });
 
 }  // namespace

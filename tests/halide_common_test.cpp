@@ -50,7 +50,7 @@ TEST(HalideCommonTest, ContiguousTilesAreFlattened) {
       {dense, none, {1, 1, 1, 24}},
       {{1, 2, 3, 8}, none, dense},
       {dense, {0, 0, 1, 0}, dense},
-      {{5, 7, 3, 4}, none, {1, 1, 1, 24}},
+      {{5, 2, 3, 4}, none, dense},
   };
   for (const auto& c : cases) {
     TileJob_V2_0 job;

@@ -72,6 +72,7 @@ TEST_P(PartialTilesTest, DimensionsOfAnotherShapeHaveToBeDense) {
   EXPECT_THAT(row, testing::HasSubstr("{32 1 1 1"));
   EXPECT_EQ(Generate({kL1, {4, 8}}, {kL1, {2, 16}}), row);
   EXPECT_EQ(Generate({kL1, {2, 16}}, {kL1, {32}}), row);
+  EXPECT_EQ(Generate({kL1, {32}}, {kL1, {4, 8}, {5, 8}}), row);  // room behind it
   KeptLog log(3);
   EXPECT_EQ(Generate({kL1, {32}}, {kL1, {2, 16}, {2, 20}}), "refused");
   EXPECT_THAT(log.Take(), testing::HasSubstr("can't rearrange a tile of 32 into 2x16"));

@@ -43,7 +43,8 @@ bool UnaryOperator::Generate(const Tile& tile) {
   const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
   if (!InputsFillOutput(tile, false)) return false;
   const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
-  const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
+  const std::vector<TileExtents> flattened =
+      HalideCommon::FlattenTile(tile.job, tile.log, table().takes_rows);
   const OperandGeometry input(flattened[0]), output(flattened[1]);
   if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
 

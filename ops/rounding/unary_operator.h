@@ -28,6 +28,7 @@ struct UnaryTable {
   // False for a tile that the kernels can't be told about.
   bool (*add_arguments)(const UnaryTile& tile, GeneratedArguments& arguments);
   TileProposal tile = {};
+  bool takes_rows = false;  // and nothing else
 };
 
 // The rules that every support check here begins with: one input and one output of these types.
@@ -43,7 +44,7 @@ constexpr GeneratedKernel RowKernel(const char* tag, const char* no_program = nu
 }
 bool AddRow(const UnaryTile& tile, GeneratedArguments& arguments);
 constexpr UnaryTable RowTable(std::span<const UnaryVariant> variants) {
-  return {variants, AddRow, {.largest = {1, 1, 64, 256}, .aligns_to_first = true}};
+  return {variants, AddRow, {.largest = {1, 1, 64, 256}, .aligns_to_first = true}, true};
 }
 
 class UnaryOperator : public Operator {
