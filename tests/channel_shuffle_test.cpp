@@ -159,9 +159,10 @@ TEST(ChannelShuffleTest, EachTileHasItsKernelInEachMemory) {
        {},
        "_restin",
        "u32 17, u32 17, u32 0, u32 0, u32 3, u32 17, u32 0, u16 17, u32 68, u32 2, u32 2"},
+      // With room behind its only block.
       {0,
        {2, 2, 8, 8},
-       {},
+       {3, 2, 8, 8},
        "",
        "u32 8, u32 8, u32 0, u32 0, u32 1, u32 128, u32 2, u16 0, u32 256, u32 1, u32 2"},
       // A long row may be padded, ...
@@ -213,7 +214,9 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
     return host.Generate(Tile{{input, {kL1, {128}}}, {output}});
   };
   const Operand dense{kL1, shape}, part{kL1, shape, {2, 4, 6, 64}, {1, 2, 0, 0}};
+  const Operand second{kL1, shape, {4, 2, 4, 64}, {2, 0, 0, 0}};
   EXPECT_THAT(generate(dense, dense), StartsWith("launch channelShuffle_u8_l1_bin"));
+  EXPECT_THAT(generate(dense, second), StartsWith("launch channelShuffle_u8_l1_bin"));
   EXPECT_THAT(generate(part, dense), StartsWith("launch channelShuffle_u8_l1_gnl_bin"));
   EXPECT_THAT(generate(dense, part), AllOf(StartsWith("launch channelShuffle_u8_l1_gnl_bin"),
                                            HasSubstr("u32 0, u32 2304, u16 2")));

@@ -57,14 +57,15 @@ ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const
       destination_(output),
       outer_size_(axis.index == 0 ? 1 : input.shape[axis.index - 1]),
       inner_size_(axis.index == kLastAxis ? 1 : input.shape[kLastAxis]) {
-  const auto are_dense = [&](size_t first, size_t end) {
-    for (size_t d = first; d < end; ++d) {
-      if (input.pitch[d] != input.shape[d] || output.pitch[d] != output.shape[d]) return false;
-    }
-    return true;
-  };
-  if (!are_dense(0, axis.index)) return;
-  if (axis.index != kLastAxis && !are_dense(axis.index, 4)) return;
+  // An input with room behind it goes the general way, too.
+  if (!std::equal(input.shape.begin(), input.shape.begin() + axis.index, input.pitch.begin())) {
+    return;
+  }
+  // Along the last axis kernels know the distance of the rows.
+  const size_t end = axis.index == kLastAxis ? kLastAxis : 4;
+  for (const Operand& operand : {input, output}) {
+    if (!IsDense(std::span(operand.shape).first(end), operand.pitch)) return;
+  }
   // The dimensions before the axis are as one, and so are those behind it.
   outer_size_ = CountEntries(input.shape, 0, axis.index);
   inner_size_ = CountEntries(input.shape, axis.index + 1, 4);
