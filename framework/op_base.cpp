@@ -42,14 +42,18 @@ ShapeOffset FollowTiles(const std::vector<ShapeOffset>& given,
   return {{{std::move(dims)}}, {{std::vector<uint32_t>(rank)}}};
 }
 
-// Whether every element of the output has its element in the input, which may repeat.
-bool BroadcastsTo(const Shape_V2_0& input, const Shape_V2_0& output) {
-  const std::vector<uint32_t>&from = input.dims, &to = output.dims;
-  for (size_t back = 1; back <= from.size(); ++back) {
-    const uint32_t size = from[from.size() - back];
-    if (size != 1 && (back > to.size() || size != to[to.size() - back])) return false;
+// Whether the elements of the input repeat along the output, and fill it.
+bool RepeatsAlong(const Shape_V2_0& input, const Shape_V2_0& output) {
+  const auto size = [](const std::vector<uint32_t>& dims, size_t back) {
+    return back <= dims.size() ? dims[dims.size() - back] : 1;
+  };
+  bool repeats = false;
+  for (size_t back = 1; back <= std::max(input.dims.size(), output.dims.size()); ++back) {
+    const uint32_t from = size(input.dims, back), to = size(output.dims, back);
+    if (from != to && from != 1) return false;
+    repeats |= from != to;
   }
-  return true;
+  return repeats;
 }
 
 // The part of such an input that an output tile needs. Offsets that the host leaves out are 0.
@@ -102,18 +106,17 @@ std::vector<ShapeOffset> ZelkOpBase::GetOutputShapeOffset(const std::vector<Shap
 }
 
 std::vector<ShapeOffset> ZelkOpBase::GetInputShapeOffset(const std::vector<ShapeOffset>& outputs) {
-  const auto lies_in_output = [&](const Tensor_V2_0& input) {
-    // The present size of a dynamic input doesn't tell what repeats.
+  const auto repeats = [&](const Tensor_V2_0& input) {
+    // The present size of a dynamic input doesn't tell.
     return !outputs.empty() && !op_info.outputs.empty() &&
            !(may_be_dynamic && HasDynamicShape(input)) &&
-           BroadcastsTo(input.shape, op_info.outputs[0].shape);
+           RepeatsAlong(input.shape, op_info.outputs[0].shape);
   };
   std::vector<ShapeOffset> inputs;
   inputs.reserve(op_info.inputs.size());
   for (const Tensor_V2_0& input : op_info.inputs) {
-    inputs.push_back(lies_in_output(input)
-                         ? InputTile(input.shape, outputs[0])
-                         : FollowTiles(outputs, op_info.outputs, input, may_be_dynamic));
+    inputs.push_back(repeats(input) ? InputTile(input.shape, outputs[0])
+                                    : FollowTiles(outputs, op_info.outputs, input, may_be_dynamic));
   }
   return inputs;
 }

@@ -225,8 +225,10 @@ TEST_F(OpBaseTest, OutputTilesFollowTheInputs) {
   // Without an offset a tile begins at the start.
   EXPECT_EQ(op->GetInputShapeOffset({{tile.first, {}}}).at(0).first.dims, tile.first.dims);
   // A host that adds outer dimensions gets them back.
-  const Shape_V2_0 longer{{{1, 1, 8, 8, 4}}};
-  EXPECT_EQ(op->GetOutputShapeOffset({{longer, {}}}).at(0).first.dims, longer.dims);
+  for (const Shape_V2_0& longer : {Shape_V2_0{{{1, 1, 8, 8, 4}}}, Shape_V2_0{{{1, 1, 4, 8, 4}}}}) {
+    EXPECT_EQ(op->GetOutputShapeOffset({{longer, {}}}).at(0).first.dims, longer.dims);
+    EXPECT_EQ(op->GetInputShapeOffset({{longer, {}}}).at(0).first.dims, longer.dims);
+  }
 }
 
 TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
@@ -241,7 +243,7 @@ TEST_F(OpBaseTest, AnInputThatRepeatsIsAskedForWhereItLies) {
       {{64}, {32}, {32}},
       {{1, 8, 1, 64}, {1, 4, 1, 32}, {0, 4, 0, 32}},
       {{8, 1}, {8, 1}, {0, 0}},
-      {{1, 2, 8, 8, 64}, {1, 1, 4, 8, 32}, {0, 1, 4, 0, 32}},
+      {{1, 2, 8, 8, 64}, tile, offset},
       {{3, 64}, tile, offset},  // doesn't broadcast
       {{2, 2, 8, 8, 64}, tile, offset},
   };
