@@ -41,12 +41,12 @@ void KeepInnermost(std::vector<uint32_t>& values, size_t count) {
 }
 
 void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_t known_rank,
-                  bool may_be_dynamic) {
+                  bool may_be_dynamic, bool may_lack_sizes) {
   const size_t largest_rank = LargestRank(tensor, known_rank);
   std::vector<uint32_t>& shape = operand.shape.dims;
   std::vector<uint32_t>&pitch = operand.pitch.dims, &offsets = operand.offset.offsets;
-  if (shape.empty() &&
-      (tensor.lifetime == kConstantLifetime || HasOneElement(tensor, may_be_dynamic))) {
+  if (shape.empty() && (may_lack_sizes || tensor.lifetime == kConstantLifetime ||
+                        HasOneElement(tensor, may_be_dynamic))) {
     shape = tensor.shape.dims;
     if (shape.empty()) shape = {1};
   }
@@ -80,7 +80,7 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
 
 std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpInfo_V2_0& info,
                                          size_t known_inputs, size_t known_rank,
-                                         bool may_be_dynamic) {
+                                         bool may_be_dynamic, bool may_lack_sizes) {
   const auto are_complete = [=](const std::vector<TileTensorInfo_V2_0>& operands,
                                 const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
@@ -98,7 +98,7 @@ std::optional<TileJob_V2_0> CompleteTile(const TileJob_V2_0& job, const ZelkOpIn
   const auto complete = [=](std::vector<TileTensorInfo_V2_0>& operands,
                             const std::vector<Tensor_V2_0>& tensors) {
     for (size_t i = 0; i < std::min(operands.size(), tensors.size()); ++i) {
-      CompleteTile(operands[i], tensors[i], known_rank, may_be_dynamic);
+      CompleteTile(operands[i], tensors[i], known_rank, may_be_dynamic, may_lack_sizes);
     }
   };
   complete(completed.inputs, info.inputs);

@@ -139,8 +139,9 @@ bool Operator::GenKernels(const OpenCLInfo_V2_0& clinfo, BatchEvents* waitEvents
   if (!IsServed()) return false;
   const LaunchTarget target{clinfo, waitEvents, events};
   if (!HasOperands({job, target, call_log, *this})) return false;
-  const std::optional<TileJob_V2_0> completed = CompleteTile(
-      job, op_info, op_info.inputs.size() + constant_count_, KnownRank(), may_be_dynamic);
+  const std::optional<TileJob_V2_0> completed =
+      CompleteTile(job, op_info, op_info.inputs.size() + constant_count_, KnownRank(),
+                   may_be_dynamic, MayLackSizes());
   const Tile tile{completed ? *completed : job, target, call_log, *this};
   return HasSizes(tile) && Generate(tile);
 }

@@ -139,6 +139,8 @@ class Operator : public ZelkOpBase {
   virtual size_t TileInputCount() const { return op_info.inputs.size() + constant_count_; }
   // Whether the operator reads the size of input i, or of output i: a tile without it is refused.
   virtual bool ReadsSize(bool /*of_input*/, size_t /*i*/) const { return true; }
+  // Whether the operator works on whole tensors, so that their sizes stand for missing ones.
+  virtual bool MayLackSizes() const { return false; }
   // How many dimensions of a tile the operator reads, though its tensor may have fewer. A scalar
   // has one element along one.
   virtual size_t KnownRank() const { return 1; }

@@ -303,59 +303,66 @@ TEST(OperatorExamplesTest, CountTheirOperands) {
 // The lists below tell what hosts see of each operator. A new one belongs there, in its place, if
 // it does the same; for any other, a difference is a change that hosts notice.
 
-// Of the others, hosts give each tile memory of its own.
-TEST(OperatorExamplesTest, FollowATileWithinItsStorage) {
-  std::string staying;
+// The operators for which a rule holds: "Pow/in1 " if it does for one operand, "LSTM " if for all.
+std::string OperatorsWith(
+    const std::function<bool(const OperatorExample&, std::vector<Operand> Tile::*, size_t)>& rule) {
+  std::string operators;
   for (const OperatorExample& example : OperatorExamples()) {
     KeptLog log(5);
-    const auto stays = [&](std::vector<Operand> Tile::*list, size_t i) {
-      std::string launches[2];
-      for (const uint32_t first : {0, 1}) {
-        Tile tile = example.tile;
-        Operand& operand = (tile.*list)[i];
-        operand.pitch = operand.shape;
-        ++operand.pitch[0];
-        operand.offset.assign(operand.shape.size(), 0);
-        operand.offset[0] = first;
-        launches[first] = EveryOperatorTest::Launches(example, tile);
-      }
-      EXPECT_FALSE(launches[0].starts_with("refused")) << example.name << i;
-      return launches[0] == launches[1];
-    };
     std::string operands;
-    bool all_stay = true;
+    bool holds_for_all = true;
     for (const auto list : {&Tile::inputs, &Tile::outputs}) {
       // Behind the described inputs, operators have constants of their own.
       const size_t count = list == &Tile::inputs ? example.info.inputs.size() : SIZE_MAX;
       for (size_t i = 0; i < std::min((example.tile.*list).size(), count); ++i) {
-        const bool does_stay = stays(list, i);
-        all_stay = all_stay && does_stay;
-        if (does_stay) operands += (list == &Tile::inputs ? "/in" : "/out") + std::to_string(i);
+        const bool holds = rule(example, list, i);
+        holds_for_all = holds_for_all && holds;
+        if (holds) operands += (list == &Tile::inputs ? "/in" : "/out") + std::to_string(i);
       }
     }
-    if (!operands.empty()) staying += example.name + (all_stay ? "" : operands) + " ";
+    if (!operands.empty()) operators += example.name + (holds_for_all ? "" : operands) + " ";
   }
-  EXPECT_EQ(staying,
+  return operators;
+}
+
+// Of the others, hosts give each tile memory of its own.
+TEST(OperatorExamplesTest, FollowATileWithinItsStorage) {
+  const auto stays = [](const OperatorExample& example, std::vector<Operand> Tile::*list,
+                        size_t i) {
+    std::string launches[2];
+    for (const uint32_t first : {0, 1}) {
+      Tile tile = example.tile;
+      Operand& operand = (tile.*list)[i];
+      operand.pitch = operand.shape;
+      ++operand.pitch[0];
+      operand.offset.assign(operand.shape.size(), 0);
+      operand.offset[0] = first;
+      launches[first] = EveryOperatorTest::Launches(example, tile);
+    }
+    EXPECT_FALSE(launches[0].starts_with("refused")) << example.name << i;
+    return launches[0] == launches[1];
+  };
+  EXPECT_EQ(OperatorsWith(stays),
             "Activation Pow/in1 PRelu SoftMax LogSoftmax MaxPool2D Reduce ReduceMath LayerNorm/in1 "
             "CropAndResize BatchMatMul LSTM Fill DepthToSpace SpaceToDepth Concatenation Split "
             "Reshape Slice4D StridedSlice ");
 }
 
 TEST(OperatorExamplesTest, NeedOnlyTheSizesThatAreRead) {
-  std::string spared;
-  for (const OperatorExample& example : OperatorExamples()) {
-    KeptLog log(5);
+  const auto may_lack_size = [](const OperatorExample& example, std::vector<Operand> Tile::*list,
+                                size_t i) {
     const std::string whole = EveryOperatorTest::Launches(example);
-    for (size_t i = 0; i < example.info.inputs.size() && i < example.tile.inputs.size(); ++i) {
-      Tile tile = example.tile;
-      tile.inputs[i].shape.clear();
-      const bool is_same = EveryOperatorTest::Launches(example, tile) == whole;
-      if (is_same) spared += example.name + std::to_string(i) + " ";
-    }
-  }
-  EXPECT_EQ(spared,
-            "Pow1 TopK1 LayerNorm1 LayerNorm2 LayerNorm3 CropAndResize1 Fill0 Fill1 Slice4D1 "
-            "Slice4D2 StridedSlice1 StridedSlice2 ");
+    Host host;
+    EveryOperatorTest::Plan(host, example);
+    TileJob_V2_0 job = host.MakeJob(example.tile);
+    TileTensorInfo_V2_0& operand = (list == &Tile::inputs ? job.inputs : job.outputs)[i];
+    operand.shape = operand.pitch = {};
+    operand.offset = {};
+    return host.Generate(job) == whole;
+  };
+  EXPECT_EQ(OperatorsWith(may_lack_size),
+            "Pow/in1 TopK/in1 LayerNorm/in1/in2/in3 DetectionPostprocess CropAndResize/in1 LSTM "
+            "Fill/in0/in1 Reshape Slice4D StridedSlice ");
 }
 
 TEST(OperatorExamplesTest, KeepWhatTheHostPlannedButForTheirOwnFields) {

@@ -92,6 +92,7 @@ class DetectionPostprocess : public Operator {
     fusion_info.io_to_l1 = false;
   }
   void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  bool MayLackSizes() const override { return true; }
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override;
   const char* PositionText() const override {
     return "[VLX NN] DetectionPostProcess::<method>: [";  // spelt as in ERROR lines

@@ -244,6 +244,7 @@ class LSTM : public Operator {
   }
 
   void ProposeFusion() override {}
+  bool MayLackSizes() const override { return true; }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
     if (inputs.size() < kInputs || inputs[0].dims.size() < 2 ||

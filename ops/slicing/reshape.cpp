@@ -72,6 +72,8 @@ class Reshape : public CopyingOperator {
     fusion_info.io_to_l1 = false;
   }
 
+  bool MayLackSizes() const override { return true; }
+
   bool Generate(const Tile& tile) override {
     tile.log("Reshape::GenKernels: ", {{"tilejob=", tile.job}});
     const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];

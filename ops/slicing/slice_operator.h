@@ -21,6 +21,7 @@ class SliceOperator : public Operator {
   void ProposeFusion() override {}
   size_t TileInputCount() const override { return 3; }  // all that any of the programs take
   bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
+  bool MayLackSizes() const override { return true; }
 
   // Has the program for the size of an element read the data and two constants.
   bool LaunchSlice(const Tile& tile, const char* programs, const char* job_name,
