@@ -81,7 +81,7 @@ bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {
 }
 
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  if (HasNoQuantisation(info.inputs[0]) && HasNoQuantisation(info.outputs[0])) return true;
+  if (!NeedsRequantisation(info)) return true;
   const float input_scale = FirstScale(info.inputs[0]), output_scale = FirstScale(info.outputs[0]);
   return check.EightBitOperandsAreQuantised() &&
          check.Require(std::isfinite(input_scale / output_scale), "Input scale(", input_scale,

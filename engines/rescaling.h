@@ -61,8 +61,7 @@ struct Requantisation {
 
 // Whether such a kernel has anything to do: input 0 and output 0 store the same values differently.
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info);
-// Whether the record holds what brings input 0 to output 0. Without quantisation on either side
-// there is nothing to bring.
+// Whether the record holds what brings input 0 to output 0, if anything has to.
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
 // The arguments of kernels on the elementwise template.

@@ -56,6 +56,7 @@ TEST(ReduceTest, ReasonsOfTheSupportCheck) {
       {{REDUCE_MAX, rows, U8({1}), {0, 1}}, ""},
       {{REDUCE_MAX, scale_only, row}, ""},
       {{REDUCE_MIN, MakeTensor(Type::UInt8, {4, 8}), bare}, ""},
+      {{REDUCE_MIN, MakeTensor(Type::UInt8, {4, 8}, 0, 0), MakeTensor(Type::UInt8, {4}, 0, 0)}, ""},
       {{REDUCE_MAX, U8({}), row}, "Input shape dimension(0) is not supported!"},
       {{REDUCE_MAX, rows, U8({1, 1, 1, 1, 1})}, "Output shape dimension(5) is not supported!"},
       {{REDUCE_MAX, MakeTensor(Type::Float32, {4, 8}), row},

@@ -126,9 +126,10 @@ class MaxPool2D : public Pooling {
            check.Within("filterWidth", options.mFilterWidth, 1, kLargestFilter) &&
            // What the arguments of the kernels hold.
            check.Within("strideH", options.mStrideH, 1, std::numeric_limits<uint16_t>::max()) &&
+           FitsQuantParms(check, info) &&
            // A fused activation has its bounds in the scale of the output.
-           (!Fuses(options.mFusedActivationFunction) || check.EightBitOperandsAreQuantised()) &&
-           FitsQuantParms(check, info);
+           (!Fuses(options.mFusedActivationFunction) ||
+            (check.EightBitOperandsAreQuantised() && check.OutputScaleIsNotZero(0)));
   }
 
  private:
@@ -185,10 +186,10 @@ class MaxPool2D : public Pooling {
                           .activates = Fuses(activation)};
     const StoredRange range(result.type, activation, double{FirstScale(result)},
                             FirstZeroPoint(result));
-    const Requantisation requantisation(op_info);
+    std::optional<Requantisation> requantisation;
     LogShapes(tile);
     if (variant.activates) tile.log({{"reluMin = ", range.lowest}, {"reluMax = ", range.highest}});
-    if (variant.requantises) requantisation.Show(tile.log);
+    if (variant.requantises) requantisation.emplace(op_info).Show(tile.log);
     tile.log("", {{"clFlags = ", [&] { return variant.BuildCLFlags(input, output); }}});
 
     ArgumentList arguments;
@@ -196,8 +197,8 @@ class MaxPool2D : public Pooling {
       arguments.Add(
           {{"", static_cast<uint8_t>(range.lowest)}, {"", static_cast<uint8_t>(range.highest)}});
     }
-    if (variant.requantises) {
-      arguments.Add({{"", requantisation.parameters}, {"", requantisation.scale}});
+    if (requantisation) {
+      arguments.Add({{"", requantisation->parameters}, {"", requantisation->scale}});
     }
     arguments.Add({{"0", input.placed()},
                    {"1", output.placed()},
