@@ -151,12 +151,15 @@ TEST(ReduceTest, OutputTilesAndTheMemoryForThem) {
     EXPECT_TRUE(host.RequestInternalMemory({}));
     EXPECT_EQ(Text(host.GetOutputShapeOffset({tile})),
               keep_dims ? "1x1x256 at 0x0x256" : "1x256 at 0x256");
+    // A look at the whole tensor only counts until the next part.
+    host.GetOutputShapeOffset({At({1, 8, 600}, {0, 0, 0})});
+    EXPECT_TRUE(host.RequestInternalMemory({}));
     host.GetOutputShapeOffset({At({1, 8, 88}, {0, 0, 512})});
     std::vector<uint32_t> layers = {2, 9};
     ASSERT_TRUE(OpApiV2_setLayerList(host.context(), 0, &layers));
     EXPECT_TRUE(host.RequestInternalMemory({}));
     EXPECT_EQ(host.requested_layers, std::pair(2, 9));
-    EXPECT_EQ(host.requests, "redTemp 1 600\nredTemp 1 256\n");
+    EXPECT_EQ(host.requests, "redTemp 1 600\nredTemp 1 600\nredTemp 1 256\n");
     EXPECT_DEATH(host.GetOutputShapeOffset({At({8, 256}, {0, 256})}),
                  "tileInputShape.Rank\\(\\) == inputRank");
   }

@@ -172,7 +172,9 @@ class Reduce : public Operator {
       ZELK_LOG(ERROR) << "Reduce: difference of input/output rank not eqal to num of reduce axis("
                       << axes_.count() << ").";
     }
-    largest_result_ = std::max(largest_result_, axes_.RemainingCount(tile.first));
+    // Between its tiles a host may look at the whole tensor.
+    is_cut_ = tile.first.dims != op_info.inputs[0].shape.dims;
+    if (is_cut_) largest_result_ = std::max(largest_result_, axes_.RemainingCount(tile.first));
     return {axes_.OutputTile(tile)};
   }
 
@@ -180,7 +182,7 @@ class Reduce : public Operator {
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     log("", {"[VLX NN] Reduce::RequestInternalMemory:"});
     const uint32_t count =
-        largest_result_ != 0 ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape);
+        is_cut_ ? largest_result_ : axes_.RemainingCount(op_info.inputs[0].shape);
     if (!Reserve(temporary_, "redTemp", count)) return false;
     temporary_count_ = count;
     return true;
@@ -239,7 +241,8 @@ class Reduce : public Operator {
 
   ReducedAxes axes_;
   TileInfo_V2_0 set_tile_info_;
-  uint32_t largest_result_ = 0;  // of the tiles that the host asked about, in elements
+  bool is_cut_ = false;          // as the host last asked
+  uint32_t largest_result_ = 0;  // of the parts that it asked about, in elements
   uint64_t temporary_ = kNoMemoryHandle;
   uint32_t temporary_count_ = 0;  // of results that it holds
 };
