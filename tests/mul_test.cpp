@@ -55,6 +55,7 @@ TEST(MulTest, ReasonsOfTheSupportCheck) {
       {Mul(float_scale_only, float_scale_only, float_scale_only), identity},
       {Bytes(Type::Int8, 0.5, -0.5, -0.5), "Input 1 scale(-0.5) is negative"},
       {Mul(bytes, channels, bytes), "Not support per channel quant"},
+      {Mul(bytes, channels, MakeTensor(Type::Int8, {2, 2}, 0.25, 0)), multiplier},
   };
   for (const auto& [info, reason] : cases) EXPECT_EQ(Host::Refusal(info), reason);
 }

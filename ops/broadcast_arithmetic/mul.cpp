@@ -23,13 +23,14 @@ bool CheckQuantisation(BinarySupportCheck& check) {
         "[VLX NN] Mul::IsSupported: Only kUInt8/kInt8 support requant");
   }
   const double multiplier = OutputMultiplier(info);
-  return check.EightBitOperandsAreQuantised() && check.SingleQuantisationOfFactors() &&
+  return check.EightBitOperandsAreQuantised() &&
          check.RequireQuietly(
              HasIdentityQuantisation(info) || (multiplier > 0.0 && multiplier < 1.0),
              "[VLX NN] Mul::IsSupported: src2_scale * input2_scale / dst_scale "
              "must be > 0.0 and < 1.0") &&
-         check.InputZeroPointFits<int16_t>(0) && check.InputZeroPointFits<int16_t>(1) &&
-         check.OutputZeroPointFitsByte(0) && check.NoScaleIsNegative();
+         check.SingleQuantisationOfFactors() && check.InputZeroPointFits<int16_t>(0) &&
+         check.InputZeroPointFits<int16_t>(1) && check.OutputZeroPointFitsByte(0) &&
+         check.NoScaleIsNegative();
 }
 
 }  // namespace
