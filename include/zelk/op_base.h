@@ -69,8 +69,8 @@ class ZelkOpBase : public ZelkOpAllocator {
   }
   // Takes the largest tile of every input. Without this call, tiles that need internal memory are
   // refused. A host may ask again: the last call counts. REDUCE_ANY, REDUCE_MAX and REDUCE_MIN go
-  // by the tiles that GetOutputShapeOffset was asked about before, so ask it about the largest one,
-  // too: they refuse tiles for which the memory is too small.
+  // by what GetOutputShapeOffset was asked about before: the largest part of the input, or all of
+  // it if that came last. They refuse tiles for which the memory is too small.
   virtual bool RequestInternalMemory(std::vector<Shape_V2_0>&) { return true; }
   // Appends the device work of one tile after the wait events, which may be null, and to `events`,
   // which may not, those that tell when all of it is done: none if there is nothing new to wait
