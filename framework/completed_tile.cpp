@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "framework/description.h"
+#include "framework/record_extents.h"
 
 namespace brivon::zelk::ops {
 namespace {
@@ -49,6 +50,11 @@ void CompleteTile(TileTensorInfo_V2_0& operand, const Tensor_V2_0& tensor, size_
                         HasOneElement(tensor, may_be_dynamic))) {
     shape = tensor.shape.dims;
     if (shape.empty()) shape = {1};
+    // A memory without room for all of it holds a part.
+    if (may_lack_sizes && !LacksPitch(operand) &&
+        ElementCount(operand.pitch) < ElementCount(operand.shape)) {
+      shape = pitch;
+    }
   }
   if (LacksPitch(operand)) pitch.clear();
   // Pitch and offsets may know more dimensions. The tile has a single element along them.

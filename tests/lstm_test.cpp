@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "platform/device_runtime.h"
 #include "tests/kept_log.h"
@@ -240,6 +241,9 @@ TEST(LstmTest, PartsOfTensorsAreRefused) {
   tile = WholeTile(info);
   tile.inputs[0].shape[0] = 1;
   EXPECT_EQ(host.Generate(tile), "refused");
+  TileJob_V2_0 job = host.MakeJob(tile);
+  job.inputs[0].pitch = std::exchange(job.inputs[0].shape, {});
+  EXPECT_EQ(host.Generate(job), "refused");
 }
 
 // The support check doesn't compare the sizes of the outputs.

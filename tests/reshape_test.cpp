@@ -42,6 +42,17 @@ TEST(ReshapeTest, ReasonsOfTheSupportCheck) {
   }
 }
 
+TEST(ReshapeTest, OpenSizesMayStayOpen) {
+  Host host;
+  host.Create(Describe(RESHAPE, {F32({kDynamicDimension, 4})}, {F32({kDynamicDimension, 2, 2})}));
+  TileJob_V2_0 job = host.MakeJob(Tile{{{kDram, {3, 4}}}, {{kL1, {3, 2, 2}}}});
+  for (TileTensorInfo_V2_0* operand : {&job.inputs[0], &job.outputs[0]}) {
+    operand->shape = operand->pitch = {};
+    operand->offset = {};
+  }
+  EXPECT_THAT(host.Generate(job), testing::StartsWith("copy in0+0 -> out0+0 96 bytes"));
+}
+
 class ReshapeTileTest : public testing::Test {
  protected:
   ReshapeTileTest() {

@@ -32,8 +32,8 @@
 //   the whole tensor (src_offset): Reduce, ReduceMath, PRelu, Quantize, Dequantize and operators
 //   whose inputs broadcast compute by them. AveragePool2D adds the tile's offset itself: its
 //   src_offset is the position at which the tile's memory begins, 0 if that holds the whole tensor.
-// - Every operand has its shape. Only tiles of DetectionPostprocess, LSTM, Reshape, Slice4D and
-//   StridedSlice may leave it out where it is that of the whole tensor.
+// - Tiles of DetectionPostprocess, LSTM, Reshape, Slice4D and StridedSlice may leave out the shape
+//   of an operand that is a whole tensor.
 // - The tiles of an operator with internal memory share it. Let each wait for the one before.
 // - Generate the tiles of InstanceNorm once each, in the order of their channels: it finds their
 //   gamma and beta by counting.

@@ -73,6 +73,7 @@ class Reshape : public CopyingOperator {
   }
 
   bool MayLackSizes() const override { return true; }
+  bool ReadsSize(bool, size_t) const override { return false; }  // a copy takes whole memories
 
   bool Generate(const Tile& tile) override {
     tile.log("Reshape::GenKernels: ", {{"tilejob=", tile.job}});
