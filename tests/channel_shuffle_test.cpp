@@ -214,9 +214,10 @@ TEST(ChannelShuffleTest, TilesOfOneOperatorMayDiffer) {
     return host.Generate(Tile{{input, {kL1, {128}}}, {output}});
   };
   const Operand dense{kL1, shape}, part{kL1, shape, {2, 4, 6, 64}, {1, 2, 0, 0}};
-  const Operand second{kL1, shape, {4, 2, 4, 64}, {2, 0, 0, 0}};
+  const Operand first{kL1, shape, {4, 2, 4, 64}}, second{kL1, shape, {4, 2, 4, 64}, {2, 0, 0, 0}};
   EXPECT_THAT(generate(dense, dense), StartsWith("launch channelShuffle_u8_l1_bin"));
   EXPECT_THAT(generate(dense, second), StartsWith("launch channelShuffle_u8_l1_bin"));
+  EXPECT_THAT(generate(first, dense), StartsWith("launch channelShuffle_u8_l1_gnl_bin"));
   EXPECT_THAT(generate(part, dense), StartsWith("launch channelShuffle_u8_l1_gnl_bin"));
   EXPECT_THAT(generate(dense, part), AllOf(StartsWith("launch channelShuffle_u8_l1_gnl_bin"),
                                            HasSubstr("u32 0, u32 2304, u16 2")));

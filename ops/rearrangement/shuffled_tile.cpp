@@ -57,7 +57,7 @@ ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const
       destination_(output),
       outer_size_(axis.index == 0 ? 1 : input.shape[axis.index - 1]),
       inner_size_(axis.index == kLastAxis ? 1 : input.shape[kLastAxis]) {
-  // An input with room behind it goes the general way, too.
+  // Dimensions before the axis only count as one where the input has no room, not even behind it.
   if (!std::equal(input.shape.begin(), input.shape.begin() + axis.index, input.pitch.begin())) {
     return;
   }
