@@ -48,8 +48,9 @@ bool IsContiguous(const std::vector<TileExtents>& operands, size_t inputs, bool 
   const auto is_single = [](const TileExtents& operand) { return Product(operand.shape) == 1; };
   const auto inputs_end = operands.begin() + static_cast<std::ptrdiff_t>(inputs);
   const auto first = std::find_if_not(operands.begin(), inputs_end, is_single);
-  const TileExtents& output = operands.back();
-  const bool may_have_room = takes_rows || (first != inputs_end && first->shape != output.shape);
+  const RecordExtents& output = operands.back().shape;
+  const uint32_t elements = Product(output);
+  const bool may_have_room = takes_rows || (first != inputs_end && first->shape != output);
   return std::all_of(first, inputs_end,
                      [&](const TileExtents& input) {
                        return is_single(input) || input.shape == first->shape;
@@ -58,7 +59,7 @@ bool IsContiguous(const std::vector<TileExtents>& operands, size_t inputs, bool 
            return operand.offset == RecordExtents{} &&
                   (may_have_room ? IsDense(operand.shape, operand.pitch)
                                  : operand.shape == operand.pitch) &&
-                  (is_single(operand) || Product(operand.shape) == Product(output.shape));
+                  (is_single(operand) || Product(operand.shape) == elements);
          });
 }
 

@@ -16,7 +16,8 @@ namespace brivon::zelk::ops {
 //
 // - The shape stands for a missing pitch, or one of zeros or of ones alone, zeros stand for missing
 //   offsets, and the tensor's shape for that of a constant or of a single element, unless that may
-//   be dynamic. Where tiles may lack sizes, it stands for any missing shape.
+//   be dynamic. Where tiles may lack sizes, it stands for any missing shape, unless the pitch only
+//   has room for a part: then that does.
 // - Shape, pitch and offsets have one rank. A dimension that only the shape lacks is 1 there; an
 //   outer one of 1 goes, unless the tensor has it or the kernels know so many.
 // - There are no inputs beyond the known ones, and no outputs beyond those of the description.
