@@ -1,22 +1,8 @@
 #include "zelk/op_api.h"
 
-#include <algorithm>
-
 #include "framework/registration.h"
 
 using namespace brivon::zelk::ops;
-
-namespace {
-
-template <class Check>
-bool AnyServing(const ZelkOpInfo_V2_0& info, Check check) {
-  const std::vector<OpContent>& table = RegisterationTable::GetTable();
-  return std::any_of(table.begin(), table.end(), [&](const OpContent& entry) {
-    return entry.Serves(info.opcode, info.custom_opname) && check(entry);
-  });
-}
-
-}  // namespace
 
 void CreateZelkOp(int32_t opcode, const std::string& custom_opname, const ZelkOpInfo_V2_0& info,
                   MemDelegateHandle* delegate, OperatorHandle* op,
@@ -28,11 +14,10 @@ void CreateZelkOp(int32_t opcode, const std::string& custom_opname, const ZelkOp
                     << " was given";
     return;
   }
-  for (const OpContent& entry : RegisterationTable::GetTable()) {
-    if (!entry.Serves(opcode, custom_opname)) continue;
-    OperatorHandle created = entry.Create(info, std::move(*delegate), allocator);
-    if (created) *op = std::move(created);
-  }
+  const OpContent* entry = RegisterationTable::Find(opcode, custom_opname);
+  if (entry == nullptr) return;
+  OperatorHandle created = entry->Create(info, std::move(*delegate), allocator);
+  if (created) *op = std::move(created);
 }
 
 void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list) {
@@ -46,15 +31,16 @@ void GetZelkOpList(std::vector<std::tuple<int, std::string, std::string>>* list)
 }
 
 bool IsSupportedOp(const ZelkOpInfo_V2_0& info, std::string& reason) {
-  return AnyServing(info, [&](const OpContent& entry) { return entry.is_supported(info, reason); });
+  const OpContent* entry = RegisterationTable::Find(info.opcode, info.custom_opname);
+  return entry != nullptr && entry->is_supported(info, reason);
 }
 
 bool IsActivationSupported(const ZelkOpInfo_V2_0& info, ActivationFunctionType activation) {
-  return AnyServing(
-      info, [&](const OpContent& entry) { return entry.is_activation_supported(activation); });
+  const OpContent* entry = RegisterationTable::Find(info.opcode, info.custom_opname);
+  return entry != nullptr && entry->is_activation_supported(activation);
 }
 
 bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0& info) {
-  return AnyServing(info,
-                    [&](const OpContent& entry) { return entry.is_dynamic_shape_supported(info); });
+  const OpContent* entry = RegisterationTable::Find(info.opcode, info.custom_opname);
+  return entry != nullptr && entry->is_dynamic_shape_supported(info);
 }

@@ -72,15 +72,13 @@ auto WithTileJob(ZelkContext& context, unsigned char* buffer, Call call) {
   return answer;
 }
 
-// The answer of the last registration that serves the description.
+// The answer of the registration that serves the description.
 template <class Check>
-bool AskRegistrations(unsigned char* description, Check check) {
+bool AskRegistration(unsigned char* description, Check check) {
   flatbuf::ZelkOpSerializer serializer;
   const ZelkOpInfo_V2_0 info = serializer.DeserializeZelkOpInfo(description);
-  bool answer = false;
-  for (const OpContent& entry : RegisterationTable::GetTable()) {
-    if (entry.Serves(info.opcode, info.custom_opname)) answer = check(entry, info);
-  }
+  const OpContent* entry = RegisterationTable::Find(info.opcode, info.custom_opname);
+  const bool answer = entry != nullptr && check(*entry, info);
   info.Clear();
   return answer;
 }
@@ -103,7 +101,7 @@ void OpApiV2_getVersion(uint32_t* version) {
 bool OpApiV2_isSupportedOpFn(unsigned char* bufZelkOpInfo, char* errMsg, uint32_t errMsgLen) {
   if (!AllGiven(__func__, {ARGUMENT(bufZelkOpInfo), ARGUMENT(errMsg)})) return false;
   std::string reason;
-  return AskRegistrations(bufZelkOpInfo, [&](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
+  return AskRegistration(bufZelkOpInfo, [&](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
     const bool supported = entry.is_supported(info, reason);
     CopyReason(reason, errMsg, errMsgLen);
     return supported;
@@ -112,21 +110,21 @@ bool OpApiV2_isSupportedOpFn(unsigned char* bufZelkOpInfo, char* errMsg, uint32_
 
 bool OpApiV2_isActivationSupportedFn(unsigned char* bufZelkOpInfo, uint32_t activation) {
   if (!AllGiven(__func__, {ARGUMENT(bufZelkOpInfo)})) return false;
-  return AskRegistrations(bufZelkOpInfo, [&](const OpContent& entry, const ZelkOpInfo_V2_0&) {
+  return AskRegistration(bufZelkOpInfo, [&](const OpContent& entry, const ZelkOpInfo_V2_0&) {
     return entry.is_activation_supported(static_cast<ActivationFunctionType>(activation));
   });
 }
 
 bool OpApiV2_isDynamicShapeSupportedFn(unsigned char* bufZelkOpInfo) {
   if (!AllGiven(__func__, {ARGUMENT(bufZelkOpInfo)})) return false;
-  return AskRegistrations(bufZelkOpInfo, [](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
+  return AskRegistration(bufZelkOpInfo, [](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
     return entry.is_dynamic_shape_supported(info);
   });
 }
 
 bool OpApiV2_isHighAddrSupportedFn(unsigned char* bufZelkOpInfo) {
   if (!AllGiven(__func__, {ARGUMENT(bufZelkOpInfo)})) return false;
-  return AskRegistrations(bufZelkOpInfo, [](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
+  return AskRegistration(bufZelkOpInfo, [](const OpContent& entry, const ZelkOpInfo_V2_0& info) {
     return entry.is_high_addr_supported(info);
   });
 }
@@ -164,25 +162,22 @@ bool OpApiV2_createZelkOp(uint32_t opcode, const char* name, unsigned char* bufZ
   ZelkContext& context = **zelkContextHdl;
   const ZelkOpInfo_V2_0 info = context.serializer.DeserializeZelkOpInfo(bufZelkOpInfo);
 
-  MemDelegateHandle none(nullptr, nullptr);
-  OperatorHandle op(nullptr, ZelkOpBase::Destroy);
-  bool served = false;
-  for (const OpContent& entry : RegisterationTable::GetTable()) {
-    if (!entry.Serves(static_cast<int32_t>(opcode), name)) continue;
-    served = true;
-    op = entry.Create(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
-  }
-  if (op != nullptr) {
-    if (!context.ops.try_emplace(opId, std::move(op)).second) {
-      ZELK_LOG(ERROR) << __func__ << ": id " << opId << " is taken and keeps its operator";
-    }
-  } else {
+  const OpContent* entry = RegisterationTable::Find(static_cast<int32_t>(opcode), name);
+  if (entry == nullptr) {
     info.Clear();  // no operator answers for the option vectors
-    if (served) {
-      if (is_new && context.ops.empty()) delete std::exchange(*zelkContextHdl, nullptr);
-      return false;
-    }
     ZELK_LOG(ERROR) << __func__ << ": no operator serves opcode " << opcode << " " << name;
+    return true;
+  }
+  MemDelegateHandle none(nullptr, nullptr);
+  OperatorHandle op =
+      entry->Create(info, std::move(delegate == nullptr ? none : *delegate), *allocator);
+  if (op == nullptr) {
+    info.Clear();
+    if (is_new && context.ops.empty()) delete std::exchange(*zelkContextHdl, nullptr);
+    return false;
+  }
+  if (!context.ops.try_emplace(opId, std::move(op)).second) {
+    ZELK_LOG(ERROR) << __func__ << ": id " << opId << " is taken and keeps its operator";
   }
   return true;
 }

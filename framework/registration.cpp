@@ -1,6 +1,5 @@
 #include "framework/registration.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace brivon::zelk::ops {
@@ -20,12 +19,17 @@ std::vector<OpContent>& RegisterationTable::GetTable() {
   return table;
 }
 
+const OpContent* RegisterationTable::Find(int32_t opcode, std::string_view custom_name) {
+  for (const OpContent& entry : GetTable()) {
+    if (entry.opcode == opcode && (opcode != kCustomOpcode || entry.name == custom_name)) {
+      return &entry;
+    }
+  }
+  return nullptr;
+}
+
 void RegisterationTable::Add(OpContent content) {
-  std::vector<OpContent>& table = GetTable();
-  const bool taken = std::any_of(table.begin(), table.end(), [&](const OpContent& entry) {
-    return entry.opcode == content.opcode && entry.name == content.name;
-  });
-  if (!taken) table.push_back(std::move(content));
+  if (Find(content.opcode, content.name) == nullptr) GetTable().push_back(std::move(content));
 }
 
 void* AllocateOperator(const OperatorAllocator& allocator, size_t size, int32_t opcode) {

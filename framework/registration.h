@@ -26,10 +26,6 @@ struct OpContent {
   bool (*is_dynamic_shape_supported)(const ZelkOpInfo_V2_0&);
   bool (*is_high_addr_supported)(const ZelkOpInfo_V2_0&);
 
-  // The name only matters for custom operators.
-  bool Serves(int32_t wanted_opcode, std::string_view wanted_name) const {
-    return opcode == wanted_opcode && (opcode != kCustomOpcode || name == wanted_name);
-  }
   // The operator of a host that asked for this entry: its description needn't name it again.
   OperatorHandle Create(const ZelkOpInfo_V2_0& info, MemDelegateHandle&& delegate,
                         const OperatorAllocator& allocator) const;
@@ -38,7 +34,9 @@ struct OpContent {
 class RegisterationTable {  // misspelt in what hosts link to, so it stays
  public:
   static std::vector<OpContent>& GetTable();
-  // Keeps the entry that is there when the pair of opcode and name is taken.
+  // The entry that serves an operator, or null. The name only matters for custom ones.
+  static const OpContent* Find(int32_t opcode, std::string_view custom_name);
+  // Unless another entry serves the operator already.
   static void Add(OpContent content);
 };
 
@@ -91,12 +89,8 @@ class ZelkOpRegistry {
   }
 
  private:
-  static constexpr const char* FirstOf(const char* name, const char* otherwise) {
-    return *name == '\0' ? otherwise : name;
-  }
-
   static constexpr OperatorKind kKind{Op::kName,
-                                      FirstOf(Op::kLogName, Op::kName),
+                                      *Op::kLogName == '\0' ? Op::kName : Op::kLogName,
                                       Op::IsSupported,
                                       Op::IsActivationSupported,
                                       Op::IsDynamicShapeSupported,

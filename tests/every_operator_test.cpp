@@ -124,7 +124,7 @@ TEST_P(EveryOperatorTest, HasAProgramWhereItWantsItsTiles) {
   for (std::vector<Operand>* operands : {&tile.inputs, &tile.outputs}) {
     for (Operand& operand : *operands) operand.kind = host.GetFusionInfo().io_to_l1 ? kL1 : kDram;
   }
-  EXPECT_EQ(host.Generate(tile).find("empty_test_bin"), std::string::npos);
+  EXPECT_THAT(host.Generate(tile), testing::Not(testing::HasSubstr("empty_test_bin")));
 }
 
 TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
@@ -420,15 +420,14 @@ INSTANTIATE_TEST_SUITE_P(All, EveryOperatorTest, testing::ValuesIn(OperatorExamp
                          [](const auto& info) { return info.param.name; });
 
 TEST(OperatorExamplesTest, NoClassIsLeftOut) {
-  const std::vector<OpContent>& table = RegisterationTable::GetTable();
   std::set<std::string> missing;
   for (const auto& [opcode, name] : RegisteredOperators()) missing.insert(name);
   for (const OperatorExample& example : OperatorExamples()) {
-    const auto shown = std::find_if(table.begin(), table.end(), [&](const OpContent& entry) {
-      return entry.Serves(example.info.opcode, example.info.custom_opname);
-    });
-    ASSERT_NE(shown, table.end()) << example.name;
-    for (const OpContent& entry : table) {  // its class may serve other operators, too
+    const OpContent* shown =
+        RegisterationTable::Find(example.info.opcode, example.info.custom_opname);
+    ASSERT_NE(shown, nullptr) << example.name;
+    // Its class may serve other operators, too.
+    for (const OpContent& entry : RegisterationTable::GetTable()) {
       if (entry.creator == shown->creator) missing.erase(OperatorName(entry.opcode, entry.name));
     }
   }
