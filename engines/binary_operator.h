@@ -3,11 +3,10 @@
 // with and without broadcast. The engine plans, works out the kernel's arguments and launches.
 //
 //   constexpr BinaryVariant kVariants[] = {
-//       // type, whether the inputs broadcast, kernel (name, tag), what it is told about blocks
-//       {TensorDataType::Float16, true, {"_kernel_output_s0_x", "nn_example_true"},
-//        {.names = {"_t23__0", "_t18"}}},
-//       {TensorDataType::Float16, false, {.name = "_kernel_output_s0_y", .only_in_l1 = true},
-//        {.names = {"_t33__0", "_t20"}}}};
+//       // type, kernel (name, tag), what it is told about blocks
+//       Broadcasting(TensorDataType::Float16, "_kernel_output_s0_x", "nn_example_true",
+//                    {.names = {"_t23__0", "_t18"}}),
+//       Plain(TensorDataType::Float16, "_kernel_output_s0_y", {.names = {"_t33__0", "_t20"}})};
 //   constexpr BinaryTable kTable = Checked({.input_types = TypeSet(TensorDataType::Float16),
 //                                           .variants = kVariants});
 //

@@ -35,20 +35,19 @@ uint32_t OperandGeometry::LeaveOutRepeated(const FourValues& broadcast_strides,
 
 void GeneratedArguments::AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents) {
   if (blocks.names[0] == nullptr) return;
-  const int64_t extent = output_extents[static_cast<size_t>(blocks.dimension)];
-  const int64_t within_block = (1 << blocks.block_bits) - 1;
-  const int64_t full_blocks = extent >> blocks.block_bits;
+  const int64_t extent = output_extents[blocks.dimension];
+  const int64_t block = 1 << blocks.block_bits;
+  const int64_t unfinished = extent & (block - 1);
   const char* const* name = blocks.names.data();
   if (blocks.counts_unfinished) {
-    Add(*name++, static_cast<int32_t>((extent + within_block) & within_block));
-    Add(*name++, static_cast<int32_t>((extent + within_block) >> blocks.block_bits));
+    Add(*name++, static_cast<int32_t>((extent - 1) & (block - 1)));
+    Add(*name++, static_cast<int32_t>((extent + block - 1) >> blocks.block_bits));
   }
-  Add(*name++, static_cast<int32_t>(full_blocks));
-  Add(*name++, static_cast<uint8_t>((extent & within_block) != 0));
-  const int64_t parts = 1 << (blocks.block_bits - blocks.part_bits);
-  for (int64_t part = 0; parts > 1 && part < parts; ++part) {
-    const bool is_reached = full_blocks * parts + part <= (extent - 1) >> blocks.part_bits;
-    Add(*name++, static_cast<uint8_t>(is_reached));
+  Add(*name++, static_cast<int32_t>(extent >> blocks.block_bits));
+  Add(*name++, static_cast<uint8_t>(unfinished != 0));
+  for (int64_t part = 0; part < blocks.parts; ++part) {
+    const int64_t start = part * block / blocks.parts;
+    Add(*name++, static_cast<uint8_t>(start < unfinished));
   }
 }
 

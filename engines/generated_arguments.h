@@ -61,23 +61,20 @@ struct OperandGeometry {
 
 // How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,
 // under these names, [the last element's place in its block, the number of blocks,] the number of
-// full blocks, whether one is left unfinished, [and for each part of 2^part_bits elements whether
-// the unfinished block reaches it].
+// full blocks, whether one is left unfinished, [and for each of a block's equal parts whether the
+// unfinished block reaches it].
 struct OutputBlocks {
-  int dimension = 0;  // 0 is the innermost
+  size_t dimension = 0;  // 0 is the innermost
   int block_bits = 6;
-  int part_bits = 6;                      // no parts unless smaller than a block
+  int parts = 0;
   bool counts_unfinished = false;         // whether the kernel takes the first two
   std::array<const char*, 6> names = {};  // none: the kernel takes nothing of this
 
-  // Whether there is a name for each value, and nothing is cut into parts larger than itself.
+  // Whether the output has that dimension, and each value a name.
   constexpr bool IsSound() const {
-    size_t given = 0;
-    while (given < names.size() && names[given] != nullptr) ++given;
-    if (given == 0) return true;
-    if (dimension < 0 || dimension > 3 || part_bits < 0 || part_bits > block_bits) return false;
-    const size_t parts = size_t{1} << (block_bits - part_bits);
-    return given == (counts_unfinished ? 4 : 2) + (parts > 1 ? parts : 0);
+    int given = 0;
+    while (given < std::ssize(names) && names[given] != nullptr) ++given;
+    return given == 0 || (dimension < 4 && given == (counts_unfinished ? 4 : 2) + parts);
   }
 };
 

@@ -70,6 +70,12 @@ bool SupportCheck::SameQuantisation(size_t input, size_t output) {
                  "Input ", input, " quant parms is not equal to output ", output, " quant parms");
 }
 
+bool SupportCheck::KeepsShapeAndType(TypeSet types) {
+  return InputCount(1) && OutputCount(1) && InputRank(0) && OutputRank(0) && InputType(0, types) &&
+         OutputType(0, types) && SameType(0, 0) && InputDimensions(0) && OutputDimensions(0) &&
+         SameShape(0, 0);
+}
+
 bool SupportCheck::OperandsAreAddressable() {
   double size = 0;  // no integer, so that it can't wrap
   for (const auto* operands : {&info_.inputs, &info_.outputs}) {

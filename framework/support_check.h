@@ -54,6 +54,8 @@ class SupportCheck {
   bool SameOutputShapes(size_t a, size_t b) { return SameShapes("Output", info_.outputs, a, b); }
   bool SameInputTypes(size_t a, size_t b) { return SameTypes("Input", info_.inputs, a, b); }
   bool SameOutputTypes(size_t a, size_t b) { return SameTypes("Output", info_.outputs, a, b); }
+  // One input and one output, of the same shape and of one of these types.
+  bool KeepsShapeAndType(TypeSet types);
   // All operands together take less than 2^32 bytes.
   bool OperandsAreAddressable();
   // Every 8-bit operand has a scale; a missing zero point is 0. Operators that compute with them

@@ -10,10 +10,7 @@ class EXP : public ElementwiseTemplate {
   static constexpr char kName[] = "vlxapi_tile_exp";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
-    return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) &&
-           check.OutputRank(0) && check.InputType(0, kFloats) && check.OutputType(0, kFloats) &&
-           check.SameType(0, 0) && check.InputDimensions(0) && check.OutputDimensions(0) &&
-           check.SameShape(0, 0);
+    return check.KeepsShapeAndType(kFloats);
   }
 
  private:

@@ -10,7 +10,7 @@ class LogSoftmax : public SoftmaxOperator {
   static constexpr char kName[] = "[VLX NN] LogSoftmax";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return HasSoftmaxTensors(check, kFloats) &&
+    return check.KeepsShapeAndType(kFloats) &&
            (info.opcode == kCustomOpcode ||  // the custom operator has no options
             HasSoftmaxOptions<LogSoftmaxOptions>(check, "LogSoftmax"));
   }

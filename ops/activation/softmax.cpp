@@ -38,7 +38,7 @@ class SoftMax : public SoftmaxOperator {
   static constexpr char kName[] = "[VLX NN] Softmax";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-    return HasSoftmaxTensors(check, kBytesAndFloats) &&
+    return check.KeepsShapeAndType(kBytesAndFloats) &&
            FitsOutputQuantisation(check, info.outputs[0], kName) &&
            HasSoftmaxOptions<SoftmaxOptions>(check, "Softmax") &&
            FitsArguments(check, info.inputs[0], kName);

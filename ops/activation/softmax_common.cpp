@@ -10,12 +10,6 @@
 
 namespace brivon::zelk::ops {
 
-bool SoftmaxOperator::HasSoftmaxTensors(SupportCheck& check, TypeSet types) {
-  return check.InputCount(1) && check.OutputCount(1) && check.InputRank(0) && check.OutputRank(0) &&
-         check.InputType(0, types) && check.OutputType(0, types) && check.SameType(0, 0) &&
-         check.InputDimensions(0) && check.OutputDimensions(0) && check.SameShape(0, 0);
-}
-
 void SoftmaxOperator::ProposeTiles() {
   Shape_V2_0 row = op_info.inputs[0].shape;
   std::fill(row.dims.begin(), row.dims.end() - 1, 1);

@@ -14,9 +14,6 @@ class SoftmaxOperator : public Operator {
   using Operator::Operator;
 
  protected:
-  // One tensor in, one of the same shape and type out.
-  static bool HasSoftmaxTensors(SupportCheck& check, TypeSet types);
-
   // A beta above 0 and the last axis. The name is that of the operator and its options.
   template <class Options>
   static bool HasSoftmaxOptions(SupportCheck& check, const char* name) {

@@ -6,7 +6,7 @@
 namespace brivon::zelk::ops {
 
 inline constexpr OutputBlocks kAddRuns{
-    .block_bits = 8, .part_bits = 7, .names = {"_t105__0", "_t101", "_t102", "_t104"}};
+    .block_bits = 8, .parts = 2, .names = {"_t105__0", "_t101", "_t102", "_t104"}};
 inline constexpr OutputBlocks kAddByteBlocks{.counts_unfinished = true,
                                              .names = {"_t112", "_t113__0", "_t124__0", "_t119"}};
 inline constexpr OutputBlocks kAddFloatBlocks{.counts_unfinished = true,

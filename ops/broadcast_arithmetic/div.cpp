@@ -9,7 +9,7 @@ constexpr TypeSet kTypes{TensorDataType::Float16};
 
 constexpr char kKernel[] = "_kernel_output_s0__0_bx___block_id_xda39a3ee5e6b4b0d3255";
 constexpr BinaryVariant kVariants[] = {
-    {TensorDataType::Float16, true, {kKernel, "div_true"}, {.names = {"_t23__0", "_t18"}}},
+    Broadcasting(TensorDataType::Float16, kKernel, "div_true", {.names = {"_t23__0", "_t18"}}),
     {TensorDataType::Float16,
      false,
      {.name = kKernel, .tag = "div_false", .only_in_l1 = true, .empty_kernel_stands_in = true},

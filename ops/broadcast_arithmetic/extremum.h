@@ -8,7 +8,7 @@ namespace brivon::zelk::ops {
 inline constexpr OutputBlocks kExtremumBlocks{
     .dimension = 2, .counts_unfinished = true, .names = {"_t110", "_t111__0", "_t119__0", "_t117"}};
 inline constexpr OutputBlocks kExtremumRuns{
-    .block_bits = 8, .part_bits = 7, .names = {"_t121__0", "_t117", "_t118", "_t120"}};
+    .block_bits = 8, .parts = 2, .names = {"_t121__0", "_t117", "_t118", "_t120"}};
 
 inline bool HasExtremum(const SupportCheck& rules) {
   BinarySupportCheck check(rules);

@@ -12,7 +12,7 @@ inline constexpr TypeSet kTruthValues{TensorDataType::Bool};
 inline constexpr OutputBlocks kLogicalBlocks{
     .dimension = 2, .counts_unfinished = true, .names = {"_t14", "_t15__0", "_t23__0", "_t21"}};
 inline constexpr OutputBlocks kLogicalRuns{
-    .block_bits = 10, .part_bits = 8, .names = {"_t44__0", "_t38", "_t39", "_t41", "_t42", "_t43"}};
+    .block_bits = 10, .parts = 4, .names = {"_t44__0", "_t38", "_t39", "_t41", "_t42", "_t43"}};
 
 // Input 0 has no outer dimensions that the four of a kernel couldn't hold. One with more than four
 // dimensions is refused in any case; this only says so first.

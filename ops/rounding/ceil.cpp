@@ -1,37 +1,27 @@
 // The smallest whole number that is no smaller than each element.
 #include "framework/registration.h"
-#include "ops/rounding/unary_operator.h"
+#include "ops/rounding/row_operator.h"
 
 namespace brivon::zelk::ops {
-namespace {
 
-constexpr UnaryVariant kVariants[] = {
-    {TensorDataType::Float16,
-     RowKernel("ceil_f16",
-               "[Halide] _kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255"
-               "::GenKernels: Unsuppported build combination! Run empty kernel!")},
-    {TensorDataType::Float32,
-     RowKernel("ceil_float32",
-               "[Halide] _kernel_output_s0___outermost___block_id_xda39a3ee5e6b4b0d3255"
-               "::GenKernels: Unsupported build combination!Run empty kernel!")},
-};
-
-constexpr UnaryTable kTable = RowTable(kVariants);
-
-}  // namespace
-
-class CEIL : public UnaryOperator {
+class CEIL : public RowOperator {
  public:
-  using UnaryOperator::UnaryOperator;
+  using RowOperator::RowOperator;
   static constexpr char kName[] = "[Halide] CEIL";
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0&) {
-    return HasOperandsOf(kFloats, check) && check.SameType(0, 0) && check.InputDimensions(0) &&
-           check.OutputDimensions(0) && check.SameShape(0, 0);
+    return check.KeepsShapeAndType(kFloats);
   }
 
  private:
-  const UnaryTable& table() const override { return kTable; }
+  GeneratedKernel KernelFor(bool is_half) const override {
+    return is_half ? RowKernel("ceil_f16",
+                               "[Halide] <kernel>::GenKernels: Unsuppported build combination! "
+                               "Run empty kernel!")
+                   : RowKernel("ceil_float32",
+                               "[Halide] <kernel>::GenKernels: Unsupported build combination!"
+                               "Run empty kernel!");
+  }
 };
 
 static const ZelkOpRegistry<CEIL> custom_registry("CEIL");
