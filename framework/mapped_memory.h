@@ -77,4 +77,10 @@ const char* LevelWord(const Memories&... operands) {
   return (operands.InL1() || ...) ? "mixed" : "dram";
 }
 
+// The same for operators that also have programs from one level to the other: "dram_l1".
+inline const char* RouteWord(const MappedMemory& input, const MappedMemory& output) {
+  if (input.InL1()) return output.InL1() ? "l1" : "l1_dram";
+  return output.InL1() ? "dram_l1" : "dram";
+}
+
 }  // namespace brivon::zelk::ops

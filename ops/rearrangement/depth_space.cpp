@@ -56,11 +56,6 @@ bool DepthSpaceOperator::IsSupported(SupportCheck& check, const char* name, int3
          check.Within("Block size", block_size, 1, std::numeric_limits<uint16_t>::max());
 }
 
-// Whole rows; of as many as make one row of blocks, where blocks become pixels.
-void DepthSpaceOperator::ProposeTiles() {
-  ProposeTile(SmallestSide(), op_info.inputs[0].shape.dims[2]);
-}
-
 bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
                                        const char* variant) const {
   const TileTensorInfo_V2_0 &input = tile.job.inputs[0], &output = tile.job.outputs[0];
@@ -79,7 +74,7 @@ bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
             {"output_Height =", to[1]},
             {"output_Width =", to[2]},
             {"output_Channel =", to[3]},
-            {"m_Block_Size =", block_size_}});
+            {"m_Block_Size =", block_size()}});
   const MappedMemory source = tile.Map(input), destination = tile.Map(output);
   const ElementKind& kind =
       *std::find_if(std::begin(kKinds), std::end(kKinds),
@@ -98,7 +93,7 @@ bool DepthSpaceOperator::LaunchVariant(const Tile& tile, const char* kernel,
                                     {"6", to[1]},
                                     {"7", to[2]},
                                     {"8", to[3]},
-                                    {"9", block_size_}},
+                                    {"9", block_size()}},
                       .work = OneWorkGroup(tile.device()),
                       .name = kernel + tile.JobName(""),
                       .words = &kWords,

@@ -24,7 +24,7 @@ class DepthSpaceOperator : public PixelBlockOperator {
   bool LaunchVariant(const Tile& tile, const char* kernel, const char* variant) const;
 
  private:
-  void ProposeTiles() override;
+  void ProposeTiles() override { ProposeTile(op_info.inputs[0].shape.dims[2]); }  // whole rows
 };
 
 }  // namespace brivon::zelk::ops

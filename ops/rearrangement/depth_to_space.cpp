@@ -14,9 +14,7 @@ class DepthToSpace : public DepthSpaceOperator {
   }
 
  private:
-  void Prepare() override {
-    PrepareMove(Move::kPixelsToBlocks, BlockSizeOf<DepthToSpaceOptions>(op_info));
-  }
+  void Prepare() override { output_side_ = BlockSizeOf<DepthToSpaceOptions>(op_info); }
 
   bool Generate(const Tile& tile) override {
     return LaunchVariant(
@@ -26,11 +24,11 @@ class DepthToSpace : public DepthSpaceOperator {
 
   // Some kernels move four bytes at once.
   const char* ChooseVariant(uint32_t input_channels, uint32_t output_channels) const {
-    const bool fills_words = block_size_ % 4 == 0;
+    const bool fills_words = output_side_ % 4 == 0;
     if (!kQuantised8Bit.Has(op_info.inputs[0].type)) return "general";
     if (output_channels == 1 && fills_words) return "uint";
     if (output_channels % 4 != 0 || input_channels > 64) return "general";
-    return block_size_ == 2 || fills_words ? "uint" : "uint_mod";
+    return output_side_ == 2 || fills_words ? "uint" : "uint_mod";
   }
 };
 

@@ -18,33 +18,24 @@ bool PixelBlockOperator::KeepsElements(SupportCheck& check, const char* name, Ty
              "::IsSupported: input/output size is illegal.");
 }
 
-void PixelBlockOperator::PrepareMove(Move move, int32_t block_size) {
-  move_ = move;
-  block_size_ = block_size;
-}
-
-uint32_t PixelBlockOperator::SmallestSide() const {
-  return move_ == Move::kPixelsToBlocks ? 1 : static_cast<uint32_t>(block_size_);
-}
-
-void PixelBlockOperator::ProposeTile(uint32_t rows, uint32_t columns) {
+void PixelBlockOperator::ProposeTile(uint32_t columns) {
   tile_info.type = kBasicTiles;
   tile_info.tile_axis = 0;
   Shape_V2_0 tile = op_info.inputs[0].shape;
   const size_t rank = tile.dims.size();
   tile.dims[0] = 1;  // the batch, where there is one
-  tile.dims[rank - 3] = rows;
+  tile.dims[rank - 3] = input_side_;
   tile.dims[rank - 2] = columns;
   tile_info.basic_tile_shape = {std::move(tile)};
 }
 
 void PixelBlockOperator::MovePixels(Pixels pixels) const {
-  const bool spreads = move_ == Move::kPixelsToBlocks;
-  uint32_t& channels = pixels[2];
+  const auto scale = [](uint32_t& extent, int32_t from, uint32_t to) {
+    extent = static_cast<int32_t>(extent) / from * to;  // an open size is negative
+  };
   for (uint32_t& side : pixels.first<2>()) {
-    uint32_t &grown = spreads ? side : channels, &shrunk = spreads ? channels : side;
-    grown *= static_cast<uint32_t>(block_size_);
-    shrunk = static_cast<uint32_t>(static_cast<int32_t>(shrunk) / block_size_);
+    scale(side, input_side_, output_side_);
+    scale(pixels[2], output_side_, input_side_);  // the channels, once for each side
   }
 }
 
@@ -65,14 +56,13 @@ std::vector<ShapeOffset> PixelBlockOperator::OutputTiles(const std::vector<Shape
 
 std::optional<RecordExtents> PixelBlockOperator::OutputOf(const TileTensorInfo_V2_0& input) const {
   RecordExtents extents = FourEntries(input.shape);
-  const uint32_t side = SmallestSide();
-  if (extents[1] % side != 0 || extents[2] % side != 0) return std::nullopt;
+  if (extents[1] % input_side_ != 0 || extents[2] % input_side_ != 0) return std::nullopt;
   MovePixels(std::span(extents).last<3>());
   return extents;
 }
 
 bool PixelBlockOperator::RefuseOutput(const Tile& tile) const {
-  return tile.Refuse("with blocks of ", block_size_, ", an input tile of ",
+  return tile.Refuse("with blocks of ", block_size(), ", an input tile of ",
                      tile.job.inputs[0].shape.DebugStr(), " doesn't become an output tile of ",
                      tile.job.outputs[0].shape.DebugStr());
 }

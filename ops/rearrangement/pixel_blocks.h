@@ -21,24 +21,23 @@ class PixelBlockOperator : public Operator {
   using Operator::Operator;
 
  protected:
-  enum class Move { kPixelsToBlocks, kBlocksToPixels };
-
   // The rules that come first in each support check: one output with the elements of one input.
   static bool KeepsElements(SupportCheck& check, const char* name, TypeSet types,
                             size_t lowest_rank);
 
-  void PrepareMove(Move move, int32_t block_size);
-
-  // The fewest rows of an input that become whole pixels, and the fewest columns.
-  uint32_t SmallestSide() const;
-  void ProposeTile(uint32_t rows, uint32_t columns);  // of all channels
+  // Of as many rows as become whole pixels, and all channels.
+  void ProposeTile(uint32_t columns);
 
   // What becomes of an input tile; nothing where it cuts blocks.
   std::optional<RecordExtents> OutputOf(const TileTensorInfo_V2_0& input) const;
   // Answers false, after an ERROR line, for a tile whose output is something else.
   bool RefuseOutput(const Tile& tile) const;
 
-  int32_t block_size_ = 0;  // in pixels along each side
+  // Squares of pixels in the input become squares in the output. One of them is the block, whose
+  // side Prepare sets; the other stays a single pixel.
+  uint32_t input_side_ = 1;
+  uint32_t output_side_ = 1;
+  int32_t block_size() const { return static_cast<int32_t>(input_side_ * output_side_); }
 
  private:
   // Height, width and channels: of a tile, or of where it begins.
@@ -47,16 +46,9 @@ class PixelBlockOperator : public Operator {
   void ProposeFusion() override { fusion_info.type = kTileFusion; }
   std::vector<ShapeOffset> OutputTiles(const std::vector<ShapeOffset>& inputs) override;
   void MovePixels(Pixels pixels) const;
-
-  Move move_ = Move::kPixelsToBlocks;
 };
 
-// Where data moves from and to, in the words of program names. What isn't in L1 counts as DRAM.
-inline const char* RouteWord(const MappedMemory& input, const MappedMemory& output) {
-  if (input.InL1()) return output.InL1() ? "l1" : "l1_dram";
-  return output.InL1() ? "dram_l1" : "dram";
-}
-// The same as the log has it.
+// Where data moves from and to, as the log has it.
 inline JoinedText RouteText(const MappedMemory& input, const MappedMemory& output) {
   return {"input : ", input.InL1() ? "L1" : "Dram", ", output : ", output.InL1() ? "L1" : "Dram"};
 }

@@ -69,7 +69,7 @@ class PixelOperator : public PixelBlockOperator {
 
  private:
   // The smallest that becomes whole pixels.
-  void ProposeTiles() override { ProposeTile(SmallestSide(), SmallestSide()); }
+  void ProposeTiles() override { ProposeTile(input_side_); }
 };
 
 bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const char* size_name) {
@@ -83,7 +83,7 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
   const uint32_t element_size = ElementSize(type);
   const MappedMemory source = tile.MapAtOffset(from, type),
                      destination = tile.MapAtOffset(to, type);
-  const bool is_fast = block_size_ == 2 && input.shape[3] <= 31;
+  const bool is_fast = block_size() == 2 && input.shape[3] <= 31;
   tile.LogWorkItems();
   tile.log("<opname>::GenKernels: ",
            {{"nBatch = ", input.shape[0]},
@@ -93,11 +93,11 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
             {"output_Height = ", output.shape[1]},
             {"output_Width = ", output.shape[2]},
             {"output_Channel = ", output.shape[3]},
-            {"", [&] { return TextOf(size_name, " = ", block_size_); }},
+            {"", [&] { return TextOf(size_name, " = ", block_size()); }},
             {"str_cl_flags = ",
              [&] { return BuildCLFlags(is_fast, element_size, source, destination); }}});
 
-  const bool has_built_in_size = is_fast && SmallestSide() > 1;
+  const bool has_built_in_size = is_fast && input_side_ == 2;
   const bool has_memory = source.kind() != kNoMemory && destination.kind() != kNoMemory;
   const JoinedText program = {kernel,
                               "_i",
@@ -125,7 +125,7 @@ bool PixelOperator::LaunchPixels(const Tile& tile, const char* kernel, const cha
       {"input_Height", input.shape[1]},
       {"input_Channel", input.shape[3]},
   };
-  if (!has_built_in_size) arguments.Add(size_name, block_size_);
+  if (!has_built_in_size) arguments.Add(size_name, block_size());
   return tile.Launch({.program = program,
                       .kernel = kernel,
                       .arguments = arguments,
@@ -160,7 +160,7 @@ class PixelShuffle : public PixelOperator {
  private:
   static constexpr char kFactor[] = "upscale_factor";
 
-  void Prepare() override { PrepareMove(Move::kPixelsToBlocks, BlockSizeOf(op_info, kFactor)); }
+  void Prepare() override { output_side_ = BlockSizeOf(op_info, kFactor); }
 
   bool Generate(const Tile& tile) override {
     return LaunchPixels(tile, "vlxapi_tile_pixel_shuffle", "mOptions.upscale_factor");
@@ -181,7 +181,7 @@ class PixelUnshuffle : public PixelOperator {
  private:
   static constexpr char kFactor[] = "downscale_factor";
 
-  void Prepare() override { PrepareMove(Move::kBlocksToPixels, BlockSizeOf(op_info, kFactor)); }
+  void Prepare() override { input_side_ = BlockSizeOf(op_info, kFactor); }
 
   bool Generate(const Tile& tile) override {
     return LaunchPixels(tile, "vlxapi_tile_pixel_unshuffle", "mOptions.downscale_factor");

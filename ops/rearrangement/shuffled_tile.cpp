@@ -51,7 +51,6 @@ ShuffledTile::Storage::Storage(const Operand& tile)
 ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const Operand& output)
     : rank_(input.rank),
       axis_(axis),
-      way_(axis.has_table ? Way::kByTable : Way::kGeneral),
       extents_(input.shape),
       source_(input),
       destination_(output),
@@ -71,13 +70,13 @@ ShuffledTile::ShuffledTile(const ShuffledAxis& axis, const Operand& input, const
   inner_size_ = CountEntries(input.shape, axis.index + 1, 4);
   std::fill_n(extents_.begin(), axis.index, 1);
   if (axis.index > 0) extents_[axis.index - 1] = static_cast<uint32_t>(outer_size_);
-  if (!axis.has_table) way_ = Way::kInBlocks;
+  moves_in_blocks_ = !axis.has_table;
 }
 
 uint64_t ShuffledTile::InnerLoops() const { return inner_size_ / kLanes; }
 bool ShuffledTile::HasInnerRest() const { return inner_size_ % kLanes != 0; }
 
-bool ShuffledTile::IsSmall() const { return way_ == Way::kInBlocks && BlockSize() <= kLanes; }
+bool ShuffledTile::IsSmall() const { return moves_in_blocks_ && BlockSize() <= kLanes; }
 
 uint64_t ShuffledTile::InnerRest() const { return IsSmall() ? BlockSize() : inner_size_ % kLanes; }
 
@@ -101,22 +100,18 @@ void ShuffledTile::Show(const CallLog& log) const {
 }
 
 std::string ShuffledTile::Variant() const {
-  switch (way_) {
-    case Way::kByTable:
-      return std::string(axis_.size % 2 == 0 ? "_even" : "_odd") +
-             (outer_size_ < 4 ? "_noloop" : "");
-    case Way::kInBlocks:
-      return IsSmall() ? "_smallin" : HasInnerRest() ? "_restin" : "";
-    default:
-      return HasInnerRest() ? "_restin_gnl" : "_gnl";
+  if (axis_.has_table) {
+    return std::string(axis_.size % 2 == 0 ? "_even" : "_odd") + (outer_size_ < 4 ? "_noloop" : "");
   }
+  if (moves_in_blocks_) return IsSmall() ? "_smallin" : HasInnerRest() ? "_restin" : "";
+  return HasInnerRest() ? "_restin_gnl" : "_gnl";
 }
 
 constexpr auto Word = Argument::As<uint32_t, uint64_t>;
 constexpr auto Short = Argument::As<uint16_t, uint64_t>;
 
 void ShuffledTile::AddArguments(ArgumentList& arguments) const {
-  if (way_ == Way::kInBlocks) {
+  if (moves_in_blocks_) {
     return arguments.Add(
         {Word("(us_src_pitch)", source_.row), Word("(us_dst_pitch)", destination_.row),
          Word("(ui_i_offset)", source_.start), Word("(ui_o_offset)", destination_.start),
@@ -132,7 +127,7 @@ void ShuffledTile::AddArguments(ArgumentList& arguments) const {
        Word("(ui_dst_cube_pitch)", destination_.cube), Word("(ui_i_offset)", source_.start),
        Word("(ui_o_offset)", destination_.start), Short("(us_loop_dim0)", extents_[0]),
        Short("(us_loop_dim1)", extents_[1])});
-  if (way_ == Way::kByTable) {
+  if (axis_.has_table) {
     arguments.Add({Word("(ui_loop_dim2)", OuterLoops()),
                    Short("(us_pe_for_select)", axis_.size / 2),
                    Word(":ui_loop_outer", OuterLoops()), Word(":ui_rest_outer", OuterRest())});
@@ -164,7 +159,7 @@ std::string ShuffledTile::BuildCLFlags(const MappedMemory& input, const MappedMe
   };
   add_space("SRC", input);
   add_space("DST", output);
-  if (way_ == Way::kByTable) add_space("S_T", table);
+  if (axis_.has_table) add_space("S_T", table);
   return options;
 }
 

@@ -25,8 +25,8 @@ class ShuffledTile {
   static std::optional<ShuffledTile> Describe(const Tile& tile, const ShuffledAxis& axis);
 
   void Show(const CallLog& log) const;
-  // Whether whatever lies behind the axis moves as one, without gaps.
-  bool MovesInBlocks() const { return way_ == Way::kInBlocks; }
+  // Whether whatever lies behind the axis moves as one, without gaps. No tile with a table does.
+  bool MovesInBlocks() const { return moves_in_blocks_; }
   // The last part in the names of its programs.
   std::string Variant() const;
   // Those that follow the buffers.
@@ -35,12 +35,6 @@ class ShuffledTile {
                            const MappedMemory& table) const;
 
  private:
-  enum class Way {
-    kByTable,
-    kInBlocks,
-    kGeneral,
-  };
-
   struct Operand : TileExtents {
     size_t rank;
 
@@ -70,7 +64,7 @@ class ShuffledTile {
 
   size_t rank_;
   ShuffledAxis axis_;
-  Way way_;
+  bool moves_in_blocks_ = false;
   RecordExtents extents_;
   Storage source_;
   Storage destination_;

@@ -14,9 +14,7 @@ class SpaceToDepth : public DepthSpaceOperator {
   }
 
  private:
-  void Prepare() override {
-    PrepareMove(Move::kBlocksToPixels, BlockSizeOf<SpaceToDepthOptions>(op_info));
-  }
+  void Prepare() override { input_side_ = BlockSizeOf<SpaceToDepthOptions>(op_info); }
 
   bool Generate(const Tile& tile) override {
     return LaunchVariant(tile, "spaceToDepth", "general");
