@@ -63,10 +63,9 @@ bool BinarySupportCheck::ShapesMeet() {
 }
 
 bool BinarySupportCheck::InputScales() {
-  return !kQuantised8Bit.Has(info().inputs[0].type) ||
-         (EightBitOperandsAreQuantised() &&
-          Require(CanMeet(RealMultipliers(info())), "Input scales can't be brought together") &&
-          NoScaleIsNegative() && InputZeroPointsFitNegated());
+  return EightBitOperandsAreQuantised() &&
+         Require(CanMeet(RealMultipliers(info())), "Input scales can't be brought together") &&
+         NoScaleIsNegative() && InputZeroPointsFitNegated();
 }
 
 bool BinarySupportCheck::IsWithoutQuantisation() const {

@@ -27,7 +27,7 @@ class BinarySupportCheck : public SupportCheck {
   // multiplier of 1 or more.
   bool Multipliers(const char* reason) { return FitMultipliers(reason, false); }
   bool StrictMultipliers(const char* reason) { return FitMultipliers(reason, true); }
-  // The same for inputs whose output isn't quantised.
+  // The same for 8-bit inputs whose output isn't quantised.
   bool InputScales();
   // Whether all 8-bit operands are plain bytes, which kernels that compare them take as they are.
   bool IsWithoutQuantisation() const;

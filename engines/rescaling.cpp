@@ -6,21 +6,6 @@
 #include "framework/quantisation.h"
 
 namespace brivon::zelk::ops {
-namespace {
-
-struct ArgumentNames {
-  const char* offset;
-  const char* multiplier;
-  const char* shift;
-};
-
-void AddRescaling(const ArgumentNames& names, const Rescaling& rescaling, ArgumentList& args) {
-  args.Add(names.offset, rescaling.offset);
-  args.Add(names.multiplier, rescaling.multiplier);
-  args.Add(names.shift, static_cast<uint8_t>(rescaling.right_shift));
-}
-
-}  // namespace
 
 bool HasIdentityQuantisation(const ZelkOpInfo_V2_0& info) {
   const auto is_identity = [](const Tensor_V2_0& tensor) {
@@ -77,7 +62,7 @@ void Requantisation::Show(const CallLog& log) const {
 }
 
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info) {
-  return !StoreAlike(info.inputs[0], info.outputs[0]);
+  return kQuantised8Bit.Has(info.inputs[0].type) && !StoreAlike(info.inputs[0], info.outputs[0]);
 }
 
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
@@ -90,15 +75,13 @@ bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 }
 
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, ArgumentList& args) {
-  AddRescaling({"src1_offset_32", "src1_multiplier_32", "(uint8_t)src1_shift_32"},
-               RescaleInput(info, 0), args);
-  AddRescaling({"src2_offset_32", "src2_multiplier_32", "(uint8_t)src2_shift_32"},
-               RescaleInput(info, 1), args);
-}
-
-void AddOutputRescaling(const ZelkOpInfo_V2_0& info, ArgumentList& args) {
-  AddRescaling({"dst_offset_32", "dst_multiplier_32", "(uint8_t)dst_shift_32"}, RescaleOutput(info),
-               args);
+  const Rescaling input1 = RescaleInput(info, 0), input2 = RescaleInput(info, 1);
+  args.Add({{"src1_offset_32", input1.offset},
+            {"src1_multiplier_32", input1.multiplier},
+            {"(uint8_t)src1_shift_32", static_cast<uint8_t>(input1.right_shift)},
+            {"src2_offset_32", input2.offset},
+            {"src2_multiplier_32", input2.multiplier},
+            {"(uint8_t)src2_shift_32", static_cast<uint8_t>(input2.right_shift)}});
 }
 
 }  // namespace brivon::zelk::ops

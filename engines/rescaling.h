@@ -59,13 +59,13 @@ struct Requantisation {
   void Show(const CallLog& log) const;
 };
 
-// Whether such a kernel has anything to do: input 0 and output 0 store the same values differently.
+// Whether such a kernel has anything to do: input 0 and output 0 are 8-bit and store the same
+// values differently.
 bool NeedsRequantisation(const ZelkOpInfo_V2_0& info);
 // Whether the record holds what brings input 0 to output 0, if anything has to.
 bool FitsQuantParms(SupportCheck& check, const ZelkOpInfo_V2_0& info);
 
-// The arguments of kernels on the elementwise template.
+// The arguments by which kernels on the elementwise template bring inputs 0 and 1 to one scale.
 void AddInputRescalings(const ZelkOpInfo_V2_0& info, ArgumentList& args);
-void AddOutputRescaling(const ZelkOpInfo_V2_0& info, ArgumentList& args);
 
 }  // namespace brivon::zelk::ops

@@ -28,6 +28,16 @@ std::string TextOf(const Pieces&... pieces) {
   return text.str();
 }
 
+// "1 2 3", as std::to_string writes them.
+template <class Values>
+std::string TextOfAll(const Values& values, const char* between = " ") {
+  std::string text;
+  for (const auto value : values) {
+    text.append(text.empty() ? "" : between).append(std::to_string(value));
+  }
+  return text;
+}
+
 // A line on standard output, for hosts that look there. It goes past std::cout, whose format is the
 // host's, and which a host may have made unsafe for several threads.
 template <class... Pieces>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <utility>
 
 #include "framework/completed_tile.h"
@@ -19,25 +18,12 @@ ZelkOpInfo_V2_0 WithKnownShapes(ZelkOpInfo_V2_0 info) {
   return info;
 }
 
-struct OperandPlace {
-  bool is_input;
-  size_t index;
-  const Tensor_V2_0* tensor;  // null for the operator's own constants
-};
-
-// Told by its address, since a tile may have thousands.
-OperandPlace PlaceOf(const TileTensorInfo_V2_0& operand, const TileJob_V2_0& job,
-                     const ZelkOpInfo_V2_0& info) {
-  const auto index_in = [&](const std::vector<TileTensorInfo_V2_0>& operands) {
-    const TileTensorInfo_V2_0 *first = operands.data(), *end = first + operands.size();
-    const std::less<> precedes;  // unlike <, also for pointers into different lists
-    const bool is_there = !precedes(&operand, first) && precedes(&operand, end);
-    return is_there ? static_cast<size_t>(&operand - first) : operands.size();
-  };
-  const bool is_input = index_in(job.inputs) < job.inputs.size();
-  const size_t index = index_in(is_input ? job.inputs : job.outputs);
-  const std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
-  return {is_input, index, index < tensors.size() ? &tensors[index] : nullptr};
+// Where an operand stands in a list; beyond its end if it isn't there. Told by the address, since a
+// tile may have thousands.
+size_t IndexIn(const std::vector<TileTensorInfo_V2_0>& operands,
+               const TileTensorInfo_V2_0& operand) {
+  return (reinterpret_cast<uintptr_t>(&operand) - reinterpret_cast<uintptr_t>(operands.data())) /
+         sizeof operand;
 }
 
 }  // namespace
@@ -239,11 +225,16 @@ void Tile::CheckSize(const MappedMemory& memory, const TileTensorInfo_V2_0& oper
                      TensorDataType type, uint64_t byte_offset) const {
   const uint64_t size = memory.object().mem_size;  // 0 where the host doesn't say
   uint64_t count = BoundedElementCount(operand.shape.dims).value_or(0);
-  const auto [is_input, index, tensor] = PlaceOf(operand, job, op.GetOpInfo());
-  if (tensor != nullptr && type == TensorDataType::Invalid) type = tensor->type;
-  if (tensor != nullptr && !op.ReadsSize(is_input, index)) {
-    // A host may say anything there, but no kernel reads more than the tensor has.
-    count = std::min<uint64_t>(count, BoundedElementCount(tensor->shape.dims).value_or(0));
+  const ZelkOpInfo_V2_0& info = op.GetOpInfo();
+  const bool is_input = IndexIn(job.inputs, operand) < job.inputs.size();
+  const size_t index = IndexIn(is_input ? job.inputs : job.outputs, operand);
+  const std::vector<Tensor_V2_0>& tensors = is_input ? info.inputs : info.outputs;
+  if (index < tensors.size()) {  // neither a copy nor a constant of the operator's own
+    if (type == TensorDataType::Invalid) type = tensors[index].type;
+    if (!op.ReadsSize(is_input, index)) {
+      // A host may say anything there, but no kernel reads more than the tensor has.
+      count = std::min<uint64_t>(count, BoundedElementCount(tensors[index].shape.dims).value_or(0));
+    }
   }
   const uint64_t needed = count * ElementSize(type);
   // Hosts may count from that byte on, or give the largest number for an unknown size.

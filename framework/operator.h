@@ -123,7 +123,7 @@ class Operator : public ZelkOpBase {
   // Write the operator's proposal into fusion_info and tile_info, whenever the host asks for it.
   // What they don't write stays as the host set it.
   virtual void ProposeFusion() { fusion_info.type = kNoFusion; }
-  virtual void ProposeTiles() {}
+  virtual void ProposeTiles() { tile_info.type = kPlainTiles; }
   // The storage that inputs or outputs need, which is their shape unless an operator adds to it.
   virtual void Pad(std::vector<Shape_V2_0>& /*pitches*/, bool /*are_inputs*/) const {}
   // The output tiles that these input tiles make.
@@ -154,6 +154,11 @@ class Operator : public ZelkOpBase {
   // The DEBUG lines of the host's present call.
   CallLog log;
 
+  // Proposes no fusion, and operands in the larger memories.
+  void KeepOutOfL1() {
+    fusion_info.type = kNoFusion;
+    fusion_info.io_to_l1 = false;
+  }
   // Proposes these tiles, one for each input, and the axis to cut along, where there is one. Those
   // of earlier calls stay in the list.
   void ProposeBasicTiles(std::vector<Shape_V2_0> tiles, std::optional<int32_t> axis = {});

@@ -2,22 +2,12 @@
 #include <ostream>
 
 #include "framework/description.h"
+#include "framework/log.h"
 #include "zelk/builtin_options.h"
 #include "zelk/records.h"
 
 namespace brivon::zelk::ops {
 namespace {
-
-// "1 2 3"
-template <class T>
-std::string VecToString(const std::vector<T>& values) {
-  std::string text;
-  for (const T& value : values) {
-    if (!text.empty()) text += ' ';
-    text += std::to_string(value);
-  }
-  return text;
-}
 
 // One line of a block: four spaces and ".type = 1" for Line(os, 4, ".type", 1).
 template <class Value>
@@ -34,7 +24,7 @@ void BlockLine(std::ostream& os, int indentation, const char* label, const Value
 }
 
 std::string SignedList(const std::vector<uint32_t>& values) {
-  return VecToString(std::vector<int>(values.begin(), values.end()));
+  return TextOfAll(std::vector<int>(values.begin(), values.end()));
 }
 
 template <class Shapes>
@@ -83,8 +73,8 @@ template <class TileJob>
 void TileJobLines(std::ostream& os, const TileJob& job) {
   const std::string margin(12, ' ');
   os << std::endl;
-  os << margin << ".vec_tile_id = [ " << VecToString(job.vec_tile_id) << "]" << std::endl;
-  os << margin << ".vec_tile_cnt = [ " << VecToString(job.vec_tile_cnt) << "]" << std::endl;
+  os << margin << ".vec_tile_id = [ " << TextOfAll(job.vec_tile_id) << "]" << std::endl;
+  os << margin << ".vec_tile_cnt = [ " << TextOfAll(job.vec_tile_cnt) << "]" << std::endl;
   os << margin << ".tile_direction = " << job.tile_direction << std::endl;
   for (size_t i = 0; i < job.inputs.size(); ++i) {
     os << margin << ".inputs[" << i << "] = " << std::endl << job.inputs[i];
@@ -140,8 +130,8 @@ std::ostream& operator<<(std::ostream& os, const FilterOpConfig_V1_0& config) {
 std::ostream& operator<<(std::ostream& os, const QuantParams_V1_0& params) {
   os << std::endl;
   Line(os, 10, ".per_channel_quant", params.per_channel_quant);
-  Line(os, 10, ".scale", VecToString(params.scale));
-  Line(os, 10, ".zero_point", VecToString(params.zero_point));
+  Line(os, 10, ".scale", TextOfAll(params.scale));
+  Line(os, 10, ".zero_point", TextOfAll(params.zero_point));
   return os;
 }
 

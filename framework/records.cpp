@@ -1,5 +1,7 @@
 #include "zelk/records.h"
 
+#include "framework/log.h"
+
 namespace brivon::zelk::ops::V1_0 {
 namespace {
 
@@ -15,12 +17,7 @@ void Shape_V1_0::NormalizeTo4D() { NormalizeToFour(dims, 1); }
 void Offset_V1_0::NormalizeTo4D() { NormalizeToFour(offsets, 0); }
 
 std::string Shape_V1_0::DebugStr() const {
-  std::string text;
-  for (uint32_t dim : dims) {
-    if (!text.empty()) text += 'x';
-    text += std::to_string(static_cast<int32_t>(dim));
-  }
-  return text;
+  return TextOfAll(std::vector<int>(dims.begin(), dims.end()), "x");
 }
 
 }  // namespace brivon::zelk::ops::V1_0

@@ -48,21 +48,17 @@ const ActivationKernel& KernelFor(const ZelkOpInfo_V2_0& info) {
 
 // The kernels of logistic and tanh have their output quantisation built in.
 bool FitsOutputQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
-  const bool is_unsigned = info.outputs[0].type == TensorDataType::UInt8;
-  const float scale = FirstScale(info.outputs[0]);
-  const int32_t zero_point = FirstZeroPoint(info.outputs[0]);
+  const Tensor_V2_0& output = info.outputs[0];
+  const auto has_steps = [&](float steps, int32_t above_lowest) {
+    const int32_t zero_point = StoredRange(output.type).lowest + above_lowest;
+    return check.Require(FirstScale(output) == 1 / steps, "outputScale is not equal to 1.f/",
+                         steps) &&
+           check.Require(FirstZeroPoint(output) == zero_point, "outputZeroPoint is not equal to ",
+                         zero_point);
+  };
   if (IsRelu(info.opcode)) return check.SameQuantisation(0, 0);
-  if (info.opcode == kLogistic) {
-    return check.Require(scale == 1.0f / 256, "outputScale is not equal to 1.f/256") &&
-           (is_unsigned
-                ? check.Require(zero_point == 0, "outputZeroPoint is not equal to 0")
-                : check.Require(zero_point == -128, "outputZeroPoint is not equal to -128"));
-  }
-  if (info.opcode == kTanh && kQuantised8Bit.Has(info.outputs[0].type)) {
-    return check.Require(scale == 1.0f / 128, "outputScale is not equal to 1.f/128") &&
-           (is_unsigned ? check.Require(zero_point == 128, "outputZeroPoint is not equal to 128")
-                        : check.Require(zero_point == 0, "outputZeroPoint is not equal to 0"));
-  }
+  if (info.opcode == kLogistic) return has_steps(256, 0);
+  if (info.opcode == kTanh && kQuantised8Bit.Has(output.type)) return has_steps(128, 128);
   return true;
 }
 
@@ -70,7 +66,7 @@ bool FitsOutputQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
 bool FitsArguments(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (IsRelu(info.opcode) || !kQuantised8Bit.Has(info.inputs[0].type)) return true;
   return check.InputZeroPointFits<int16_t>(0) && check.OutputZeroPointFits<int16_t>(0) &&
-         (info.opcode != kHardSwish || check.OutputScaleIsNotZero(0));
+         check.OutputScaleIsNotZero(0);
 }
 
 std::vector<Argument> ReluBounds(const ZelkOpInfo_V2_0& info) {

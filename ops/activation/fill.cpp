@@ -95,8 +95,7 @@ class Fill : public Operator {
               kName,
               "::IsSupported: Invalid Input 0: "
               "size of output dimension should larger than 0.") &&
-          check.InputDimensions(0) &&
-          check.Require(value_count == 1, "Input size(", value_count, ") is not between 1 and 1") &&
+          check.InputDimensions(0) && check.Within("Input size", value_count, 1, 1) &&
           check.OutputDimensions(0))) {
       return false;
     }
@@ -131,12 +130,7 @@ class Fill : public Operator {
       .refused_buffer = {"<name>::GenKernels: setArg(<argument>) fail, err: "},
       .refused_launch = {"<name>::GenKernels: addNDR failed, err: "}};
 
-  void ProposeFusion() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
-  }
-
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  void ProposeFusion() override { KeepOutOfL1(); }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     return Reserve(descriptor_handle_, "glsu_desc_memory", 64);

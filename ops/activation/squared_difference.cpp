@@ -17,15 +17,10 @@ namespace {
 struct QuantisationBlock {
   int32_t output_lowest;
   int32_t output_highest;
-  int32_t input0_offset;
-  int32_t input1_offset;
-  int32_t output_offset;
-  int32_t input0_multiplier;
-  int32_t input1_multiplier;
-  int32_t output_multiplier;
-  int32_t input0_right_shift;
-  int32_t input1_right_shift;
-  int32_t output_right_shift;
+  // Of input 0, input 1 and the output.
+  int32_t offsets[3];
+  int32_t multipliers[3];
+  int32_t right_shifts[3];
   int32_t left_shift;
 };
 static_assert(sizeof(QuantisationBlock) == 48);
@@ -34,38 +29,32 @@ static_assert(sizeof(QuantisationBlock) == 48);
 struct ScaleRatios {
   float input0, input1, output;
 
-  ScaleRatios(const Tensor_V2_0& a, const Tensor_V2_0& b, const Tensor_V2_0& result) {
-    const float common_scale = 2 * std::max(FirstScale(a), FirstScale(b));
-    input0 = FirstScale(a) / common_scale;
-    input1 = FirstScale(b) / common_scale;
-    output = common_scale * common_scale / (FirstScale(result) * 16384.0f);
+  explicit ScaleRatios(const ZelkOpInfo_V2_0& info) {
+    const float scale0 = FirstScale(info.inputs[0]), scale1 = FirstScale(info.inputs[1]);
+    const float common_scale = 2 * std::max(scale0, scale1);
+    input0 = scale0 / common_scale;
+    input1 = scale1 / common_scale;
+    output = common_scale * common_scale / (FirstScale(info.outputs[0]) * 16384.0f);
   }
 };
 
-QuantisationBlock Quantise(const Tensor_V2_0& input0, const Tensor_V2_0& input1,
-                           const Tensor_V2_0& output) {
-  const ScaleRatios real(input0, input1, output);
-  const Rescaling first(NegatedZeroPoint(input0), real.input0);
-  const Rescaling second(NegatedZeroPoint(input1), real.input1);
-  const Rescaling result(FirstZeroPoint(output), real.output);
-  const StoredRange range(output.type);
+QuantisationBlock Quantise(const ZelkOpInfo_V2_0& info) {
+  const ScaleRatios real(info);
+  const Rescaling input0(NegatedZeroPoint(info.inputs[0]), real.input0);
+  const Rescaling input1(NegatedZeroPoint(info.inputs[1]), real.input1);
+  const Rescaling output(FirstZeroPoint(info.outputs[0]), real.output);
+  const StoredRange range(info.outputs[0].type);
   return {.output_lowest = range.lowest,
           .output_highest = range.highest,
-          .input0_offset = first.offset,
-          .input1_offset = second.offset,
-          .output_offset = result.offset,
-          .input0_multiplier = first.multiplier,
-          .input1_multiplier = second.multiplier,
-          .output_multiplier = result.multiplier,
-          .input0_right_shift = first.right_shift,
-          .input1_right_shift = second.right_shift,
-          .output_right_shift = result.right_shift,
+          .offsets = {input0.offset, input1.offset, output.offset},
+          .multipliers = {input0.multiplier, input1.multiplier, output.multiplier},
+          .right_shifts = {input0.right_shift, input1.right_shift, output.right_shift},
           .left_shift = 7};
 }
 
 bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!kQuantised8Bit.Has(info.inputs[0].type)) return true;
-  const float multiplier = ScaleRatios(info.inputs[0], info.inputs[1], info.outputs[0]).output;
+  const float multiplier = ScaleRatios(info).output;
   return check.Require(multiplier > 0 && multiplier < 1,
                        "[VLX NN] SquaredDifference::IsSupported: the output multiplier must be > "
                        "0.0 and < 1.0") &&
@@ -111,9 +100,7 @@ class SquaredDifference : public Operator {
                                       .no_program = "<name>::run empty kernel!"};
 
   void Prepare() override {
-    if (kQuantised8Bit.Has(op_info.inputs[0].type)) {
-      quant_params_ = Quantise(op_info.inputs[0], op_info.inputs[1], op_info.outputs[0]);
-    }
+    if (kQuantised8Bit.Has(op_info.inputs[0].type)) quant_params_ = Quantise(op_info);
   }
 
   void ProposeFusion() override { fusion_info.type = FusionTypeByRow(op_info); }

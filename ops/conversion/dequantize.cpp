@@ -16,10 +16,6 @@ class Dequantize : public QuantisedConversion {
   }
 
  private:
-  ConstantNames Constants() const override {
-    return {"i_src_zero_point_vector", "f_src_scale_vector"};
-  }
-
   void AddSharedValues(ArgumentList& args) const override {
     args.Add("i_src_zero_point", FirstZeroPoint(op_info.inputs[0]));
     args.Add("f_src_scale", FirstScale(op_info.inputs[0]));

@@ -55,8 +55,10 @@ void QuantisedConversion::CustomInitialize() {
     for (size_t i = values.size(); i < count; ++i) repeated.push_back(values[i % values.size()]);
     AddConstant(name, repeated.data(), count * sizeof repeated[0]);
   };
-  add_repeated(Constants().zero_points, quantisation.zero_point);
-  add_repeated(Constants().scales, quantisation.scale);
+  const bool is_source = kQuantisedIntegers.Has(op_info.inputs[0].type);
+  add_repeated(is_source ? "i_src_zero_point_vector" : "i_dst_zero_point_vector",
+               quantisation.zero_point);
+  add_repeated(is_source ? "f_src_scale_vector" : "f_dst_scale_vector", quantisation.scale);
 }
 
 std::string QuantisedConversion::ProgramVariant() const {

@@ -15,12 +15,6 @@ class QuantisedConversion : public ElementwiseTemplate {
   using ElementwiseTemplate::ElementwiseTemplate;
 
  protected:
-  // By these names the host knows the values of the channels.
-  struct ConstantNames {
-    const char* zero_points;
-    const char* scales;
-  };
-
   // The last text is the reason against Float16 together with 16-bit integers.
   static bool IsSupported(SupportCheck& check, TypeSet input_types, TypeSet output_types,
                           const char* no_program_for_types);
@@ -30,7 +24,6 @@ class QuantisedConversion : public ElementwiseTemplate {
   JoinedText LoggedProgram(std::string_view program) const override { return {" ", program}; }
 
  private:
-  virtual ConstantNames Constants() const = 0;
   // The one scale and zero point, in the kernel's order.
   virtual void AddSharedValues(ArgumentList& args) const = 0;
 

@@ -19,10 +19,6 @@ class Quantize : public QuantisedConversion {
   }
 
  private:
-  ConstantNames Constants() const override {
-    return {"i_dst_zero_point_vector", "f_dst_scale_vector"};
-  }
-
   std::string ProgramVariant() const override {
     return QuantisedConversion::ProgramVariant() + "_high_precision";
   }

@@ -80,11 +80,7 @@ class CropAndResize : public Operator {
     if (GetCustOpt(ParseCustomOptions(op_info), "method", method)) method_ = method;
   }
 
-  void ProposeFusion() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
-  }
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  void ProposeFusion() override { KeepOutOfL1(); }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     return Reserve(memory_pool_, "Loacl_memory_pool", kMemoryPoolSize);

@@ -80,15 +80,12 @@ void Gather::Prepare() {
 }
 
 void Gather::ProposeFusion() {
-  fusion_info.type = axis_ == 0 ? kNoFusion : kTileFusion;
-  if (axis_ == 0) fusion_info.io_to_l1 = false;
+  if (axis_ == 0) return KeepOutOfL1();
+  fusion_info.type = kTileFusion;
 }
 
 void Gather::ProposeTiles() {
-  if (axis_ == 0) {
-    tile_info.type = kPlainTiles;
-    return;
-  }
+  if (axis_ == 0) return Operator::ProposeTiles();
   // Channels stay whole, and batches of images. Of the rest a tile has a single element, but for
   // the width of images.
   const auto cut = [](Shape_V2_0 tile, int32_t width) {
@@ -101,10 +98,8 @@ void Gather::ProposeTiles() {
   };
   const Shape_V2_0 &data = KnownShape(op_info.inputs[0]), &indices = KnownShape(op_info.inputs[1]);
   const size_t rank = data.dims.size();
-  const bool has_single_indices = axis_ == rank - 1 && indices.dims.size() > 1;
-  ProposeBasicTiles(
-      {cut(data, has_single_indices ? 64 : 1), cut(indices, has_single_indices ? 1 : 64)},
-      static_cast<int32_t>(rank) - 2);
+  const int32_t width = axis_ == rank - 1 && indices.dims.size() > 1 ? 64 : 1;
+  ProposeBasicTiles({cut(data, width), cut(indices, 1)}, static_cast<int32_t>(rank) - 2);
 }
 
 // The data's tile with that of the indices in place of the gathered axis.

@@ -88,9 +88,8 @@ class GatherElement : public Operator {
            GathersAlongRows(check, info) &&
            check.RequireQuietly(HasRowForIndices(info.inputs[0].shape, info.inputs[1].shape),
                                 "index dim  should be less than data except axis dim") &&
-           check.RequireQuietly(
-               !kQuantised8Bit.Has(info.inputs[0].type) || !NeedsRequantisation(info),
-               "I/O must be in the same scale and zero point");
+           check.RequireQuietly(!NeedsRequantisation(info),
+                                "I/O must be in the same scale and zero point");
   }
   static bool IsDynamicShapeSupported(const ZelkOpInfo_V2_0&) { return true; }
 
@@ -102,12 +101,7 @@ class GatherElement : public Operator {
           "Run empty kernel!",
       .refused_launch = {"<opname>::GenKernels() enqueue failed, err: "}};
 
-  void ProposeFusion() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
-  }
-
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  void ProposeFusion() override { KeepOutOfL1(); }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override {
     return Reserve(memory_pool_, "local_mem_pool", kMemoryPoolSize);

@@ -69,7 +69,10 @@ class Select : public ElementwiseTemplate {
   void SetExtraArgs(const MappedTile&, ArgumentList& args) const override {
     if (!IsRequantised(op_info)) return;
     AddInputRescalings(op_info, args);
-    AddOutputRescaling(op_info, args);
+    const Rescaling output = RescaleOutput(op_info);
+    args.Add({{"dst_offset_32", output.offset},
+              {"dst_multiplier_32", output.multiplier},
+              {"(uint8_t)dst_shift_32", static_cast<uint8_t>(output.right_shift)}});
   }
 };
 

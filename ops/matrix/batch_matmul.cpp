@@ -149,8 +149,6 @@ class BatchMatMul : public Operator {
     }
   }
 
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
-
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {
     plan_ = {};
     buffers_ = {};

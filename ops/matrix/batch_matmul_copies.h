@@ -37,14 +37,4 @@ bool TransferOut(const Tile& tile, const TSubTile& from, const MatrixOperand& to
 bool TransferTable(const Tile& tile, const MappedMemory& from, const MappedMemory& to,
                    BatchEvents& waits, BatchEvents& events, const std::string& name);
 
-// "1 2 3 4", for the log.
-template <class Values>
-std::string TextOfAll(const Values& values, const char* between = " ") {
-  std::string text;
-  for (const auto value : values) {
-    text.append(text.empty() ? "" : between).append(std::to_string(value));
-  }
-  return text;
-}
-
 }  // namespace brivon::zelk::ops

@@ -243,7 +243,9 @@ class LSTM : public Operator {
                                      {"accumShift=", accumulator_shift_}});
   }
 
+  // The plan stays as the host set it.
   void ProposeFusion() override {}
+  void ProposeTiles() override {}
   bool MayLackSizes() const override { return true; }
 
   bool ReserveMemory(const std::vector<Shape_V2_0>& inputs) override {

@@ -110,10 +110,7 @@ class ChannelShuffle : public Operator {
   // The axis stays whole.
   void ProposeTiles() override {
     log("<name>::GetTileInfo()", {""});
-    if (dimension_ == 0) {
-      tile_info.type = kPlainTiles;
-      return;
-    }
+    if (dimension_ == 0) return Operator::ProposeTiles();
     Shape_V2_0 tile;
     tile.dims.assign(op_info.inputs[0].shape.dims.size(), 1);
     tile.dims[dimension_] = axis_.size;

@@ -154,9 +154,7 @@ class AveragePool2D : public Pooling {
 
   // The tile in four dimensions, from the first window on that begins in it.
   TileJob_V2_0 AlignWithWindows(const Tile& tile) const {
-    TileJob_V2_0 aligned =
-        HalideCommon::LegalizeTileJob(tile.job, std::vector<size_t>(tile.job.inputs.size(), 4),
-                                      std::vector<size_t>(tile.job.outputs.size(), 4));
+    TileJob_V2_0 aligned = HalideCommon::LegalizeTileJob(tile.job, {4}, {4});
     tile.log("", {{"Original tilejob: ", tile.job}, {"New tilejob: ", aligned}});
     StartAtWindow(window_.height, 1, aligned.inputs[0]);
     StartAtWindow(window_.width, 2, aligned.inputs[0]);

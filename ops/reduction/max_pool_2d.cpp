@@ -79,13 +79,8 @@ struct Variant {
 
   // There is none for an input in L1 whose output isn't.
   JoinedText ProgramFor(const MappedMemory& input, const MappedMemory& output) const {
-    const auto place = [](const MappedMemory& memory) { return memory.InL1() ? "_l1" : "_dram"; };
-    return {is_signed ? "max_pool_U8_s8" : "max_pool_U8_u8",
-            place(input),
-            input.InL1() == output.InL1() ? "" : place(output),
-            requantises ? "_requant" : "",
-            activates ? "_activate" : "",
-            "_bin"};
+    return {is_signed ? "max_pool_U8_s8_" : "max_pool_U8_u8_", RouteWord(input, output),
+            requantises ? "_requant" : "", activates ? "_activate" : "", "_bin"};
   }
 
   std::string BuildCLFlags(const MappedMemory& input, const MappedMemory& output) const {

@@ -15,13 +15,6 @@ std::pair<int32_t, int32_t> PaddingOf(size_t dimension,
   return dimension < pad_size.size() ? pad_size[dimension] : std::pair(0, 0);
 }
 
-PoolingWindow::PoolingWindow(const Pool2DOptions& options)
-    : height{options.mFilterHeight, options.mStrideH},
-      width{options.mFilterWidth, options.mStrideW} {
-  std::tie(height.before, height.after) = PaddingOf(1, options.mPadding.pad_size);
-  std::tie(width.before, width.after) = PaddingOf(2, options.mPadding.pad_size);
-}
-
 bool HasPoolingDimensions(SupportCheck& check, const std::string& side, const Shape_V2_0& shape) {
   const auto is_within = [&](size_t dimension, const char* name) {
     return check.Within(side + name, static_cast<int32_t>(shape.dims[dimension]), 1,
@@ -52,7 +45,11 @@ bool Pooling::Fuses(ActivationFunctionType activation) {
 
 void Pooling::Prepare() {
   options_ = OptionsOf<Pool2DOptions>(op_info);
-  window_ = PoolingWindow(*options_);
+  auto& [height, width] = window_;
+  height = {options_->mFilterHeight, options_->mStrideH};
+  width = {options_->mFilterWidth, options_->mStrideW};
+  std::tie(height.before, height.after) = PaddingOf(1, options_->mPadding.pad_size);
+  std::tie(width.before, width.after) = PaddingOf(2, options_->mPadding.pad_size);
 }
 
 void Pooling::ProposeWindowTiles(const std::array<int32_t, 4>& largest, int32_t axis,

@@ -23,9 +23,6 @@ struct WindowAxis {
 struct PoolingWindow {
   WindowAxis height;
   WindowAxis width;
-
-  PoolingWindow() = default;
-  explicit PoolingWindow(const Pool2DOptions& options);
 };
 
 // The padding of one dimension. Lists that end before it don't pad it.

@@ -33,11 +33,6 @@ ReducedAxes AxesOf(const ZelkOpInfo_V2_0& info) {
   return ReducedAxes(info, OptionsOf<ReducerOptions>(info)->mKeepDims);
 }
 
-// Truth values have no quantisation.
-bool Requantises(const ZelkOpInfo_V2_0& info) {
-  return info.inputs[0].type != TensorDataType::Bool && NeedsRequantisation(info);
-}
-
 // All of the reduced dimensions and a part of a row.
 Shape_V2_0 BasicTile(const Shape_V2_0& input, const ReducedAxes& axes) {
   const size_t rank = input.dims.size();
@@ -91,7 +86,7 @@ struct Buffers {
             type == TensorDataType::Bool ? "b8" : TensorTypeToProgramWord(type),
             "_",
             PlaceWord(source, result, temporary),
-            Requantises(info) ? "_requant_bin" : "_bin"};
+            NeedsRequantisation(info) ? "_requant_bin" : "_bin"};
   }
 
   std::string BuildCLFlags(const ZelkOpInfo_V2_0& info) const {
@@ -105,7 +100,7 @@ struct Buffers {
       options += " -DDATA_TYPE=" + element + " -DTMP_TYPE=" + element;
     }
     for (const auto& [buffer, kind] : spaces) options += UniPointerOption(buffer, kind, element);
-    if (Requantises(info)) options += " -DDO_REQUANT";
+    if (NeedsRequantisation(info)) options += " -DDO_REQUANT";
     if (type == TensorDataType::Int8) options += " -DSIGNED";
     for (const auto& [buffer, kind] : spaces) options += PairPointerOption(buffer, kind, type);
     return options + " -cl-restrict-access ";
@@ -135,7 +130,7 @@ class Reduce : public Operator {
     const ReducedAxes axes = AxesOf(info);
     return axes.HaveOutputRank(check) &&
            HasShortExtents(check, BasicTile(info.inputs[0].shape, axes)) &&
-           (is_any || FitsQuantParms(check, info));
+           FitsQuantParms(check, info);
   }
 
  private:
@@ -221,7 +216,7 @@ class Reduce : public Operator {
                    {"firstTileInAxis", position.firstTileInAxis},
                    {"lastTileInAxis", position.lastTileInAxis},
                    {"ReduceConfig", axes_.config()}});
-    if (Requantises(op_info)) {
+    if (NeedsRequantisation(op_info)) {
       const auto [parameters, scale] = Requantisation(op_info);
       arguments.BeginGroup("9~14");
       arguments.Add({{"scale", scale},

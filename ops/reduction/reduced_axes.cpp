@@ -33,10 +33,10 @@ ReducedAxes::ReducedAxes(const ZelkOpInfo_V2_0& info, bool stay)
     : stay_(stay),
       input_rank_(info.inputs[0].shape.dims.size()),
       output_rank_(info.outputs[0].shape.dims.size()) {
-  const auto rank = static_cast<int64_t>(input_rank_);
-  for (const int64_t axis : ListedAxes(info)) {
-    const int64_t dimension = axis < 0 ? -1 - axis : rank - 1 - axis;
-    if (dimension >= 0 && dimension < std::min<int64_t>(rank, 4)) config_ |= 1 << dimension;
+  const auto rank = static_cast<int32_t>(input_rank_);
+  for (const int32_t axis : ListedAxes(info)) {
+    const int32_t dimension = axis < 0 ? -1 - axis : rank - 1 - axis;
+    if (dimension >= 0) config_ |= 1 << dimension;
   }
 }
 

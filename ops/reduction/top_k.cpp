@@ -28,10 +28,6 @@ bool IsSorted(const ZelkOpInfo_V2_0& info) {
   return info.inputs[0].type == TensorDataType::Float16;
 }
 
-bool Requantises(const ZelkOpInfo_V2_0& info) {
-  return !IsSorted(info) && NeedsRequantisation(info);
-}
-
 // A host that asks hears no where the quantisation differs. An operator that it makes all the same
 // computes: floats are sorted as they are.
 bool FitsQuantisation(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
@@ -127,12 +123,12 @@ struct Operands {
     const bool is_sorted = IsSorted(info), to_l1 = values.InL1();
     const bool is_served =
         positions.InL1() == to_l1 && (input.InL1() || !to_l1) && k.InL1() == (to_l1 || !is_sorted);
-    return {is_sorted ? "top_k_sort" : kernel, "_", TensorTypeToSignWord(info.inputs[0].type),
-            !is_served     ? "_mixed"
-            : to_l1        ? "_l1"
-            : input.InL1() ? "_l1_dram"
-                           : "_dram",
-            Requantises(info) ? "_requant_bin" : "_bin"};
+    return {is_sorted ? "top_k_sort" : kernel,
+            "_",
+            TensorTypeToSignWord(info.inputs[0].type),
+            "_",
+            is_served ? RouteWord(input, values) : "mixed",
+            NeedsRequantisation(info) ? "_requant_bin" : "_bin"};
   }
 
   std::string BuildCLFlags(const ZelkOpInfo_V2_0& info) const {
@@ -141,7 +137,7 @@ struct Operands {
     };
     const std::string element = TensorTypeToCLDataType(info.inputs[0].type);
     std::string options = " -lvlx_glsu_desc";
-    if (Requantises(info)) options += " -DDO_REQUANT";
+    if (NeedsRequantisation(info)) options += " -DDO_REQUANT";
     if (info.inputs[0].type == TensorDataType::Int8) options += " -DSIGNED ";
     if (IsSorted(info)) options += " -DDATA_TYPE=" + element + " -DUNI_SRC_REG=uni_half_t ";
     return options + space("SRC", input) + space("DST0", values) + space("DST1", positions) +
@@ -163,13 +159,11 @@ class TopK : public Operator {
 
   static bool IsSupported(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
     const bool is_custom = info.opcode == kCustomOpcode;
-    if (!(check.InputCount(is_custom ? 1 : 2) && check.OutputCount(2) && check.InputRank(0) &&
-          check.OutputRank(0) && check.InputType(0, kTypes) &&
-          (is_custom || check.InputType(1, kPositions)) && check.OutputType(0, kTypes) &&
-          check.OutputType(1, kPositions) && check.SameType(0, 0))) {
-      return false;
-    }
-    return check.SameOutputShapes(0, 1) && (!is_custom || HasCustomK(check, info)) &&
+    return check.InputCount(is_custom ? 1 : 2) && check.OutputCount(2) && check.InputRank(0) &&
+           check.OutputRank(0) && check.InputType(0, kTypes) &&
+           (is_custom || check.InputType(1, kPositions)) && check.OutputType(0, kTypes) &&
+           check.OutputType(1, kPositions) && check.SameType(0, 0) &&
+           check.SameOutputShapes(0, 1) && (!is_custom || HasCustomK(check, info)) &&
            (!IsSorted(info) || FitsMemoryPool(check, info)) && FitsQuantisation(check, info) &&
            HasShortRows(check, info) && (is_custom || check.InputDimensions(1)) &&
            (IsSorted(info) || check.OutputRank(0, info.inputs[0].shape.dims.size())) &&
@@ -188,16 +182,13 @@ class TopK : public Operator {
   }
 
   void ProposeFusion() override {
-    fusion_info.type = IsSorted(op_info) ? kNoFusion : kTileFusion;
-    if (IsSorted(op_info)) fusion_info.io_to_l1 = false;
+    if (IsSorted(op_info)) return KeepOutOfL1();
+    fusion_info.type = kTileFusion;
   }
 
   // Rows stay whole.
   void ProposeTiles() override {
-    if (IsSorted(op_info)) {
-      tile_info.type = kPlainTiles;
-      return;
-    }
+    if (IsSorted(op_info)) return Operator::ProposeTiles();
     std::vector<Shape_V2_0> rows;
     for (const Tensor_V2_0& input : op_info.inputs) {
       rows.push_back(input.shape);
@@ -248,7 +239,7 @@ class TopK : public Operator {
     const char* kernel = ChooseKernel(IsSorted(op_info), described->input_extents[0]);
     ArgumentList arguments;
     std::optional<Requantisation> requantisation;
-    if (Requantises(op_info)) {
+    if (NeedsRequantisation(op_info)) {
       requantisation.emplace(op_info).Show(tile.log);
       arguments.Add(
           {{"mQuantParams", requantisation->parameters}, {"mScale", requantisation->scale}});

@@ -53,10 +53,7 @@ bool HasSupportedOptions(SupportCheck& check, const ZelkOpInfo_V2_0& info) {
   if (!check.Require(options != nullptr, "The options are those of another operator")) return false;
   const int32_t axis = AxisOf(info);
   const auto last = static_cast<int32_t>(info.inputs[0].shape.dims.size()) - 1;
-  if (!check.Require(axis >= 0 && axis <= last, "axis(", axis, ") is not between ", 0, " and ",
-                     last)) {
-    return false;
-  }
+  if (!check.Within("axis", axis, 0, last)) return false;
   const ActivationFunctionType activation = options->mFusedActivationFunction;
   if (activation == ActivationFunctionType::NONE) return true;
   check.log({{"Do not support ", static_cast<int32_t>(activation)}});

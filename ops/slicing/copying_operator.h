@@ -21,8 +21,6 @@ class CopyingOperator : public Operator {
   bool HandOver(const cl::BatchEventVLX& copied, const LaunchTarget& target) const;
 
  private:
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
-
   uint32_t job_count_ = 0;
 };
 

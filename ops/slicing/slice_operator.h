@@ -18,7 +18,9 @@ class SliceOperator : public Operator {
   static bool HasSliceTensors(SupportCheck& check, const char* name,
                               std::initializer_list<const char*> constants);
 
+  // The plan stays as the host set it.
   void ProposeFusion() override {}
+  void ProposeTiles() override {}
   size_t TileInputCount() const override { return 3; }  // all that any of the programs take
   bool ReadsSize(bool of_input, size_t i) const override { return !of_input || i == 0; }
   bool MayLackSizes() const override { return true; }

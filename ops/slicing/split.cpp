@@ -12,10 +12,10 @@ namespace {
 constexpr size_t kMostPieces = 255;
 
 // How many dimensions are left when those that a piece takes whole become part of the one before.
-size_t CountMergedDimensions(const Shape_V2_0& input, const Shape_V2_0& piece) {
+int32_t CountMergedDimensions(const Shape_V2_0& input, const Shape_V2_0& piece) {
   constexpr uint64_t kLargestExtent = (1 << 17) - 1;
   uint64_t last = 1;
-  size_t count = 1;
+  int32_t count = 1;
   for (size_t i = 0; i < input.dims.size(); ++i) {
     const auto size = static_cast<uint64_t>(static_cast<int32_t>(input.dims[i]));
     const bool merges = input.dims[i] == piece.dims[i] && last * size <= kLargestExtent;
@@ -67,14 +67,13 @@ class Split : public PieceOperator {
     const std::vector<uint32_t>& whole = info.inputs[0].shape.dims;
     const std::optional<uint32_t> axis = ConstantValue<uint32_t>(info.inputs[1]);
     if (!check.Require(axis.has_value(), "Input 1 is no constant axis") ||
-        !check.Require(*axis < whole.size(), "axis(", static_cast<int32_t>(*axis),
-                       ") is not between ", 0, " and ", static_cast<int32_t>(whole.size()) - 1)) {
+        !check.Within("axis", static_cast<int32_t>(*axis), 0,
+                      static_cast<int32_t>(whole.size()) - 1)) {
       return false;
     }
     const auto size = static_cast<int32_t>(whole[*axis]);
-    if (!check.Require(options->mNumSplits >= 1 && options->mNumSplits <= size, "numSplits(",
-                       options->mNumSplits, ") is not between ", 1, " and ", size) ||
-        !check.SameType(0, 0) || !check.InputDimensions(0) || !check.InputDimensions(1)) {
+    if (!check.Within("numSplits", options->mNumSplits, 1, size) || !check.SameType(0, 0) ||
+        !check.InputDimensions(0) || !check.InputDimensions(1)) {
       return false;
     }
     for (size_t k = 0; k < outputs.size(); ++k) {
@@ -85,19 +84,15 @@ class Split : public PieceOperator {
       if (!IsPiece(check, info, k, *axis)) return false;
       merged_size += outputs[k].shape.dims[*axis];
     }
-    const size_t dimensions = CountMergedDimensions(info.inputs[0].shape, outputs[0].shape);
     return check.Require(merged_size == whole[*axis],
                          "splitSizeSum is not equal to intput dim size in axis") &&
-           check.Require(dimensions >= 2 && dimensions <= 4, "srcMergeShape.size()(", dimensions,
-                         ") is not between ", 2, " and ", 4);
+           check.Within("srcMergeShape.size()",
+                        CountMergedDimensions(info.inputs[0].shape, outputs[0].shape), 2, 4);
   }
 
  private:
   void Prepare() override { SetAxis(*ConstantValue<uint32_t>(op_info.inputs[1])); }
-  void ProposeFusion() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
-  }
+  void ProposeFusion() override { KeepOutOfL1(); }
   size_t TileInputCount() const override { return 1; }  // the axis is known
 
   bool Generate(const Tile& tile) override {
