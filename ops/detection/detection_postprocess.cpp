@@ -19,6 +19,14 @@ namespace {
 
 constexpr int32_t kStagedBoxes = 256;  // that the first stage holds in L1 at a time
 
+// Of a stage that has a program, and of one without.
+constexpr KernelWords kWords{
+    .reused = nullptr, .refused_launch = {"<name>::<variant>::GenKernels: addNDR failed, err: "}};
+constexpr KernelWords kEmptyWords{
+    .reused = nullptr,
+    .no_program = "<name>::<variant>::no suitable prebuilt kernel, run empty kernel!",
+    .refused_launch = {"<opname>::GenKernels() enqueue failed, err: "}};
+
 // The lowest score that counts, as the kernels compare it.
 uint8_t QuantiseThreshold(float threshold, const Tensor_V2_0& scores) {
   const float quantised =
@@ -87,11 +95,7 @@ class DetectionPostprocess : public Operator {
 
  private:
   void Prepare() override;
-  void ProposeFusion() override {
-    fusion_info.type = kNoFusion;
-    fusion_info.io_to_l1 = false;
-  }
-  void ProposeTiles() override { tile_info.type = kPlainTiles; }
+  void ProposeFusion() override { KeepOutOfL1(); }
   bool MayLackSizes() const override { return true; }
   bool ReserveMemory(const std::vector<Shape_V2_0>&) override;
   const char* PositionText() const override {
@@ -200,8 +204,6 @@ bool DetectionPostprocess::Generate(const Tile& tile) {
                   {stage->options_name, [&] { return stage->BuildCLFlags(memory); }}});
     const JoinedText program = stage->ProgramFor(memory);
     const bool is_empty = !FindProgram(program);
-    KernelWords words = stage->words;
-    if (is_empty) words.refused_launch = {"<opname>::GenKernels() enqueue failed, err: "};
     // Nothing can follow a stage that wasn't computed.
     const bool is_last = is_empty || stage == stages.back();
     if (is_last) waits.insert(waits.end(), fills.begin(), fills.end());
@@ -212,7 +214,8 @@ bool DetectionPostprocess::Generate(const Tile& tile) {
                       .arguments = stage->Arguments(memory, values),
                       .work = work,
                       .name = tile.JobName(is_empty ? stage->empty_name : stage->name),
-                      .words = &words})) {
+                      .words = is_empty ? &kEmptyWords : &kWords,
+                      .variant = is_empty ? stage->short_name : stage->name})) {
       return false;
     }
     if (is_last) break;

@@ -8,10 +8,6 @@ namespace {
 using Buffer = DetectionStage::Buffer;
 using Program = DetectionStage::Program;
 
-constexpr KernelWords Words(const char* no_program, const char* refused_launch) {
-  return {.reused = nullptr, .no_program = no_program, .refused_launch = {refused_launch}};
-}
-
 // Keeps the boxes that have a score above the threshold.
 constexpr Buffer kCutBuffers[] = {
     {kCutScore, "DST_SCORE", "uchar"},        {kCutAnchor, "DST_ANCHOR", "uchar"},
@@ -26,8 +22,6 @@ constexpr Program kCutPrograms[] = {
 constexpr DetectionStage kCut = {
     .kernel = "detection_postprocess_cut",
     .name = "Cut",
-    .words = Words("<name>::Cut::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::Cut::GenKernels: addNDR failed, err: "),
     .options_name = "cut clFlags = ",
     .first_options = " -lvlx_glsu_desc",
     .last_options =
@@ -60,8 +54,7 @@ constexpr Program kThresholdPrograms[] = {
 constexpr DetectionStage kThreshold = {
     .kernel = "detection_postprocess_threshold",
     .name = "Threshold",
-    .words = Words("<name>::Thresh::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::Threshold::GenKernels: addNDR failed, err: "),
+    .short_name = "Thresh",
     .options_name = "threshold clFlags = ",
     .last_options = " -DMAX_CLASS_NUM=100 -DPER_MAX_BBOX=256 -DALL_MAX_BBOX=2600",
     .buffers = kThresholdBuffers,
@@ -89,8 +82,6 @@ constexpr DetectionStage kMergeSort = {
     .kernel = "detection_postprocess_sort_merge_classes",
     .name = "Sort",
     .empty_name = "Merge classes Sort",
-    .words = Words("<name>::Sort::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::Sort::GenKernels: addNDR failed, err: "),
     .options_name = "merge sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kMergeSortBuffers,
@@ -115,8 +106,6 @@ constexpr Program kDecodePrograms[] = {
 constexpr DetectionStage kDecode = {
     .kernel = "detection_postprocess_decode",
     .name = "Decode",
-    .words = Words("<name>::Decode::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::Decode::GenKernels: addNDR failed, err: "),
     .options_name = "decode clFlags = ",
     .first_options = " -DINDEX_TYPE=ushort -DPER_MAX_BBOX=256 -DOUTPUT_TYPE=float",
     .buffers = kDecodeBuffers,
@@ -149,8 +138,6 @@ constexpr Program kNmsPrograms[] = {
 constexpr DetectionStage kNms = {
     .kernel = "detection_postprocess_nms",
     .name = "Nms",
-    .words = Words("<name>::Nms::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::Nms::GenKernels: addNDR failed, err: "),
     .options_name = "nms clFlags = ",
     .last_options =
         " -DPER_MAX_BBOX=256 -DMAX_CLASS_NUM=100 -DBBOX_TYPE=float -DAREA_TYPE=float "
@@ -180,8 +167,6 @@ constexpr Program kNmsSortPrograms[] = {
 constexpr DetectionStage kNmsSort = {
     .kernel = "detection_postprocess_sort",
     .name = "NmsSort",
-    .words = Words("<name>::NmsSort::no suitable prebuilt kernel, run empty kernel!",
-                   "<name>::NmsSort::GenKernels: addNDR failed, err: "),
     .options_name = "nms_sort clFlags = ",
     .last_options = kSortOptions,
     .buffers = kNmsSortBuffers,
@@ -220,8 +205,6 @@ constexpr DetectionStage OutputStage(const char* type, const char* first_options
   return {
       .kernel = "detection_postprocess_output",
       .name = "Output",
-      .words = Words("<name>::Output::no suitable prebuilt kernel, run empty kernel!",
-                     "<name>::Output::GenKernels: addNDR failed, err: "),
       .options_name = "output clFlags = ",
       .first_options = first_options,
       .last_options = " -DINDEX_TYPE=ushort -DNMS_BBOX_TYPE=float -DMAX_DETECTED_NUM=50",

@@ -73,10 +73,10 @@ struct DetectionStage {
   };
 
   const char* kernel;
-  const char* name;               // of the launch
-  const char* empty_name = name;  // when no program fits
-  KernelWords words;
-  const char* options_name;  // in the log
+  const char* name;               // of the launch, also in messages
+  const char* empty_name = name;  // of the launch when no program fits
+  const char* short_name = name;  // in the message that says so
+  const char* options_name;       // in the log
   const char* first_options = "";
   const char* last_options = "";
   std::span<const Buffer> buffers;  // in the order of the arguments
