@@ -84,15 +84,6 @@ cl_int Append(const char* entry_point, void* batch, Waits waits, void** event, c
   });
 }
 
-std::string WorkSizeText(cl_uint dimensions, const size_t* sizes) {
-  std::string text;
-  for (cl_uint i = 0; i < dimensions; ++i) {
-    if (i) text += 'x';
-    text += std::to_string(sizes[i]);
-  }
-  return text;
-}
-
 std::string PatternText(const void* pattern, std::size_t size) {
   constexpr char kDigits[] = "0123456789abcdef";
   std::string text;
@@ -197,9 +188,9 @@ cl_int clBatchNDRangeKernelVLX(void* batch, cl_kernel kernel, cl_uint dimensions
     CheckWorkSizes(dimensions, global, local);
     Require(event != nullptr, CL_INVALID_VALUE);
     std::string line = "launch " + found->program->name + ":" + found->name + " " +
-                       WorkSizeText(dimensions, global);
-    if (local) line.append("/").append(WorkSizeText(dimensions, local));
-    if (offset) line.append(" from ").append(WorkSizeText(dimensions, offset));
+                       SizesText(global, dimensions, 'x');
+    if (local) line += "/" + SizesText(local, dimensions, 'x');
+    if (offset) line += " from " + SizesText(offset, dimensions, 'x');
     return {line, ArgumentsText(*found)};
   });
 }

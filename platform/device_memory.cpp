@@ -135,7 +135,7 @@ cl_int clGetMemObjectInfo(cl_mem buffer, cl_mem_info name, size_t size, void* va
       case CL_MEM_CONTEXT:
         return info.Give(found->context->handle);
       case CL_MEM_ASSOCIATED_MEMOBJECT:
-        return info.Give(HandleOf(found->parent));
+        return info.Give(found->parent ? found->parent->handle : nullptr);
       case CL_MEM_OFFSET:
         return info.Give(found->offset);
       default:

@@ -163,11 +163,6 @@ std::shared_ptr<Type> Find(const void* handle) {
   return object;
 }
 
-template <class Type>
-void* HandleOf(const std::shared_ptr<Type>& object) {
-  return object ? object->handle : nullptr;
-}
-
 // Carries out one call: alone on the device, with every failure as a status.
 template <class Body>
 cl_int Answer(const char* entry_point, Body body) {

@@ -95,10 +95,10 @@ void Compile(Program& program) {
   program.log = error.empty() ? "" : "error: " + error + "\noptions: " + program.options;
   program.status = error.empty() ? CL_BUILD_SUCCESS : CL_BUILD_ERROR;
   Require(error.empty(), CL_BUILD_PROGRAM_FAILURE);
-  static const std::regex kernel("\\bkernel\\s+void\\s+(\\w+)|__kernel\\s+void\\s+(\\w+)");
+  static const std::regex kernel("\\b(?:__)?kernel\\s+void\\s+(\\w+)");
   program.kernels.emplace();
   for (std::sregex_iterator i(source.begin(), source.end(), kernel), end; i != end; ++i) {
-    program.kernels->push_back((*i)[1].matched ? (*i)[1] : (*i)[2]);
+    program.kernels->push_back((*i)[1]);
   }
 }
 
