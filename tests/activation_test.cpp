@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -145,8 +146,8 @@ TEST(ActivationTest, BoundsStayInsideTheType) {
   const Tensor_V2_0 fine = MakeTensor(Type::Int8, {64}, 1e-30f, 0);
   Host host;
   host.Create(Describe(RELU_N1_TO_1, {fine}, {fine}));
-  EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u8 128, u8 127,"),
-            std::string::npos);
+  EXPECT_THAT(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}),
+              testing::HasSubstr("u8 128, u8 127,"));
 }
 
 TEST(ActivationTest, ATanhMultiplierThatRoundsToOneKeepsItsSign) {
@@ -154,8 +155,8 @@ TEST(ActivationTest, ATanhMultiplierThatRoundsToOneKeepsItsSign) {
   const float just_below = std::nextafter(1 / 128.f, 0.0f);
   Host host;
   host.Create(Describe(TANH, {MakeTensor(Type::Int8, {64}, just_below, 0)}, {output}));
-  EXPECT_NE(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}).find("u32 960, u8 5, u16 16384,"),
-            std::string::npos);
+  EXPECT_THAT(host.Generate(Tile{{{kL1, {64}}}, {{kL1, {64}}}}),
+              testing::HasSubstr("u32 960, u8 5, u16 16384,"));
 }
 
 TEST(ActivationTest, ATypeWithoutKernelIsRefused) {

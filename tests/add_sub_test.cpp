@@ -77,19 +77,12 @@ TEST(AddSubTest, ReasonsOfTheSupportCheck) {
       {SUB, {a, alike}, {a}, ""},
       {SUB, {zero_points, zero_points}, {zero_points}, several},
       {ADD, {a, I8({8, 3}, -0.25f)}, {a}, "Input 1 scale(-0.25) is negative"},
+      // Sub takes no input multiplier of 1 or more.
+      {SUB, {I8({8}, -1.0f), I8({8}, -2.0f)}, {I8({8}, -1.0f)}, "no reason"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Host::Refusal(Describe(c.opcode, c.inputs, c.outputs)), c.reason);
   }
-
-  // Sub takes no input multiplier of 1 or more, and gives no reason.
-  const ZelkOpInfo_V2_0 negative =
-      Describe(SUB, {I8({8}, -1.0f), I8({8}, -2.0f)}, {I8({8}, -1.0f)});
-  flatbuf::ZelkOpSerializer serializer;
-  char reason[64] = "none";
-  EXPECT_FALSE(
-      OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(negative), reason, sizeof reason));
-  EXPECT_STREQ(reason, "");
 }
 
 TEST(AddSubTest, TheLogShowsWhatATileBecomes) {

@@ -227,6 +227,10 @@ TEST(ArgMaxMinTest, TilesThatAKernelCantBeToldAbout) {
     EXPECT_EQ(host.Generate({{input}, {output}}), "refused");
     EXPECT_THAT(log.Take(), HasSubstr("ArgMax::GenKernels: no kernel searches a tile of"));
   }
+  // A kernel that doubles the output writes four positions for each.
+  const Search doubling{ARG_MAX, Int8, {1, 8, 32, 32}, {1, 16, 64}, {3}};
+  const uint32_t op = host.Create(doubling.Describe());
+  EXPECT_EQ(host.Generate({{{kL1, doubling.input}}, {{kL1, {1, 8, 64}}}}, op), "refused");
 }
 
 TEST(ArgMaxMinTest, TilesMayHaveMoreOuterDimensions) {

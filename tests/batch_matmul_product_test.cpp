@@ -53,6 +53,9 @@ void RunKernel(std::map<std::string, Bytes>& memory, const std::vector<Replay::A
   ASSERT_EQ(buffer(4), memory["in2"]);
   ASSERT_EQ(buffer(5), memory["in3"]);
   const auto zero_x = static_cast<int8_t>(number(17)), zero_y = static_cast<int8_t>(number(18));
+  for (size_t i : {17, 18}) {  // for four values at once
+    ASSERT_EQ(number(i), int64_t{0x01010101} * static_cast<uint8_t>(number(i)));
+  }
   const double multiplier =
       std::ldexp(static_cast<int32_t>(number(21)), -31 - static_cast<int8_t>(number(22)));
 

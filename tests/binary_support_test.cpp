@@ -63,15 +63,9 @@ TEST(BinarySupportTest, MaximumAndMinimum) {
       {MAXIMUM, {a, I8({4, 5})}, {I8({6, 7})}, kInputs},
       {MINIMUM, {a, a}, {I8({2, 1})}, kOutput},
       {MINIMUM, {I8({1}), I8({1})}, {I8({3})}, kOutput},
+      // An input multiplier of 1 or more.
+      {MINIMUM, {I8({8}, -1), I8({8}, -2)}, {a}, "no reason"},
   });
-
-  // An input multiplier of 1 or more is refused without a reason.
-  flatbuf::ZelkOpSerializer serializer;
-  char reason[64] = "none";
-  EXPECT_FALSE(OpApiV2_isSupportedOpFn(
-      serializer.SerializeZelkOpInfo(Describe(MINIMUM, {I8({8}, -1), I8({8}, -2)}, {a})), reason,
-      sizeof reason));
-  EXPECT_STREQ(reason, "");
 }
 
 TEST(BinarySupportTest, Div) {

@@ -13,24 +13,14 @@ namespace brivon::zelk::ops::test {
 namespace {
 
 using enum TensorDataType;
+using testing::HasSubstr;
 
-// In the order of the own opcode.
-Tile WholeTile(const DetectionSizes& n = {}) {
-  return {.inputs = {{kDram, {1, n.boxes, n.classes + 1}},
-                     {kDram, {1, n.boxes, 4}},
-                     {kDram, {n.boxes, 4}}},
-          .outputs = {{kDram, {1, n.detections}},
-                      {kDram, {1, n.detections, 4}},
-                      {kDram, {1, n.detections}},
-                      {kDram, {1}}}};
+Tile WholeTile(const DetectionSizes& sizes = {}) {
+  DetectionPostprocessingOptions unused;
+  return test::WholeTile(DescribeDetection(unused, sizes), kDram);
 }
 
-Tile WholeCustomTile() {
-  Tile tile = WholeTile();
-  std::swap(tile.inputs[0], tile.inputs[1]);
-  std::swap(tile.outputs[0], tile.outputs[1]);
-  return tile;
-}
+Tile WholeCustomTile() { return test::WholeTile(DescribeCustomDetection(), kDram); }
 
 // The programs that a text launches, without the words that all share.
 std::string Programs(const std::string& text) {
@@ -268,8 +258,8 @@ TEST(DetectionPostprocessTest, ThresholdsStayWithinTheScores) {
     Host host;
     host.Create(DescribeCustomDetection(json));
     ASSERT_TRUE(host.RequestInternalMemory({}));
-    EXPECT_NE(host.Generate(WholeCustomTile()).find(std::string("u16 8, ") + threshold + ", "),
-              std::string::npos)
+    EXPECT_THAT(host.Generate(WholeCustomTile()),
+                HasSubstr(std::string("u16 8, ") + threshold + ", "))
         << json;
   }
 }
@@ -289,9 +279,8 @@ TEST(DetectionPostprocessTest, KernelsStartAtTheTileAndFillsAtItsMemory) {
   EXPECT_EQ(text.substr(0, text.find("launch")),
             "fill out1+0 10 bytes with 0000 after 0\nfill out2+0 10 bytes with 0000 after 0\n"
             "fill out0+0 10 bytes with 0000 after 0\n");
-  EXPECT_NE(text.find("buffer in0+0, buffer in2+40, buffer in1+0,"), std::string::npos);
-  EXPECT_NE(text.find("buffer out1+0, buffer out2+0, buffer out0+30, buffer out3+0,"),
-            std::string::npos);
+  EXPECT_THAT(text, HasSubstr("buffer in0+0, buffer in2+40, buffer in1+0,"));
+  EXPECT_THAT(text, HasSubstr("buffer out1+0, buffer out2+0, buffer out0+30, buffer out3+0,"));
 
   host.used_size = 1000;  // more than the memory has
   text = host.Generate(tile);

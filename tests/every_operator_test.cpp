@@ -153,7 +153,7 @@ TEST_P(EveryOperatorTest, SaysWhenTheRuntimeRefusesACall) {
         ++ignored;
         continue;
       }
-      EXPECT_EQ(trial.outcome, kAsExpected) << entry_point << " " << after << ": " << trial.output;
+      ASSERT_EQ(trial.outcome, kAsExpected) << entry_point << " " << after << ": " << trial.output;
       // An ERROR line says who it was, unless the last word of the process does.
       const bool has_name = trial.output.find("ERROR: ") != std::string::npos ||
                             trial.output.find("FATAL: [VLX NN] ") != std::string::npos;

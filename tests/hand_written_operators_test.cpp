@@ -1,4 +1,5 @@
 // What the elementwise operators on hand-written kernels have in common.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "platform/device_runtime.h"
@@ -7,6 +8,9 @@
 
 namespace brivon::zelk::ops::test {
 namespace {
+
+using testing::HasSubstr;
+using testing::Not;
 
 struct Case {
   const char* name;
@@ -120,11 +124,11 @@ TEST_P(HandWrittenOperatorsTest, TilesAndFusionFollowTheRows) {
 TEST_P(HandWrittenOperatorsTest, APlacementHasItsKernelMadeOnce) {
   KeptLog log(1);
   const std::string first = host_.Generate(TileIn(kL1, kL1));
-  EXPECT_EQ(log.Take().find("already exist"), std::string::npos);
+  EXPECT_THAT(log.Take(), Not(HasSubstr("already exist")));
   EXPECT_EQ(host_.Generate(TileIn(kL1, kL1)), first);
-  EXPECT_NE(log.Take().find("already exist"), std::string::npos);
+  EXPECT_THAT(log.Take(), HasSubstr("already exist"));
   host_.Generate(TileIn(kL2, kL2));
-  EXPECT_EQ(log.Take().find("already exist"), std::string::npos);
+  EXPECT_THAT(log.Take(), Not(HasSubstr("already exist")));
 }
 
 TEST_P(HandWrittenOperatorsTest, TheEmptyKernelTakesNoArguments) {
@@ -149,7 +153,7 @@ TEST_P(HandWrittenOperatorsTest, ALaunchThatDidNotHappenIsReported) {
     zelk_platform::RefuseNext("clBatchNDRangeKernelVLX", status);
     EXPECT_EQ(host_.Generate(TileIn(kL1, kL1)), "refused");
     EXPECT_TRUE(host_.events.empty());
-    EXPECT_NE(log.Take().find("::GenKernels: failed to launch kernel "), std::string::npos);
+    EXPECT_THAT(log.Take(), HasSubstr("::GenKernels: failed to launch kernel "));
   }
 }
 

@@ -5,9 +5,14 @@
 #include <algorithm>
 #include <bit>
 #include <cstddef>
+#include <iostream>
 #include <numeric>
 
+#include "framework/data_type.h"
+#include "framework/log.h"
+#include "framework/quantisation.h"
 #include "platform/device_runtime.h"
+#include "tests/registered_operators.h"
 
 namespace brivon::zelk::ops::test {
 namespace {
@@ -28,6 +33,32 @@ cl_mem SubBuffer(const cl::Buffer& buffer, size_t offset) {
   EXPECT_EQ(status, CL_SUCCESS) << "an operator asked for memory outside its operand";
   return result;
 }
+
+// Few tables name their cases, so each failure is followed by what a host described last, with
+// scales and zero points: "ADD Int8 4x8 (0.5, 3) Int8 8 (0.5, 3) to Int8 4x8 (0.5, 3)".
+std::string last_description;
+
+void Remember(const ZelkOpInfo_V2_0& info) {
+  last_description = OperatorName(info.opcode, info.custom_opname);
+  const auto add = [](const Tensor_V2_0& tensor) {
+    last_description += TextOf(" ", TensorTypeToString(tensor.type), " ", tensor.shape.DebugStr());
+    if (tensor.quant_params.scale.empty()) return;
+    last_description += TextOf(" (", FirstScale(tensor), ", ", FirstZeroPoint(tensor), ")");
+  };
+  std::for_each(info.inputs.begin(), info.inputs.end(), add);
+  last_description += " to";
+  std::for_each(info.outputs.begin(), info.outputs.end(), add);
+}
+
+class DescriptionPrinter : public testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override { last_description.clear(); }
+  void OnTestPartResult(const testing::TestPartResult& result) override {
+    if (!result.failed() || last_description.empty()) return;
+    std::cout << "Last description: " << last_description << "\n";
+  }
+};
+const bool prints_descriptions =
+    (testing::UnitTest::GetInstance()->listeners().Append(new DescriptionPrinter), true);
 
 }  // namespace
 
@@ -93,15 +124,17 @@ Host::~Host() {
 }
 
 std::string Host::Refusal(const ZelkOpInfo_V2_0& info) {
+  Remember(info);
   flatbuf::ZelkOpSerializer serializer;
   char reason[256] = "no operator serves this";
   if (OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(info), reason, sizeof reason)) {
-    return "";
+    return reason;  // which the library has emptied
   }
   return reason[0] == '\0' ? "no reason" : reason;
 }
 
 uint32_t Host::Create(const ZelkOpInfo_V2_0& info) {
+  Remember(info);
   ZelkOpInfo_V2_0 given = info;
   std::string text = info.custom_option_size == 0 ? "" : info.custom_option;
   if (info.custom_option != nullptr) given.custom_option = text.c_str();

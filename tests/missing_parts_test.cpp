@@ -215,7 +215,10 @@ TEST_F(MissingPartsTest, OperandsKeepWhatCameFirstAndLeaveTheOthersWhole) {
                               broken.src_shape.dims.size(), broken.src_offset.offsets.size()};
       for (int i = 0; i < 6; ++i) EXPECT_EQ(sizes[i] != 0, i < part / 2) << i;
       EXPECT_EQ(broken.memhdl, 1u);
+      EXPECT_EQ(broken.padding.mode, 0);
+      EXPECT_EQ(broken.padding.constant, 0);
       EXPECT_EQ(broken.backendpad, part >= 8);
+      EXPECT_EQ(broken.src_memhdl, part >= 10 ? 2u : 0u);
       EXPECT_EQ(broken.shapeinfo_memhdl, 0u);
       EXPECT_EQ(list->at(1).shapeinfo_memhdl, 3u);
     }

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "tests/host.h"
@@ -50,7 +51,7 @@ TEST(PowTest, EachTypeRunsInL1AndInTheLargerMemories) {
                   "_l1_bin:pow 256/64 \"pow_L3_Q0\" after 0\n"
                   "  buffer in0.fast+0, buffer out0.fast+0, buffer in1.fast+0, "
                   "{100 2 1 1 1 120 240 240 1 100 200 200}, u32 1, u8 36, u32 104, u32 7\n");
-    EXPECT_NE(log.Take().find("[VLX NN] l1 & " + std::string(name)), std::string::npos);
+    EXPECT_THAT(log.Take(), testing::HasSubstr("[VLX NN] l1 & " + std::string(name)));
     EXPECT_EQ(host.Generate(Tile{
                   {{kL2, {1, 2, 3, 64}}, {kDram, {1}}},
                   {{kDram, {1, 2, 3, 64}, {}, {0, 1, 2, 0}}},

@@ -118,7 +118,8 @@ TEST(PReluTest, AnAlphaOfUnknownSizeIsNoSingleSlope) {
   Host host;
   host.Create(Describe(PRELU, {unknown, unknown}, {unknown}));
   const Operand whole{kL1, {4, 8}};
-  EXPECT_EQ(host.Generate(Tile{{whole, whole}, {whole}}).find("launch prelu_i8_l1_bin"), 0u);
+  EXPECT_THAT(host.Generate(Tile{{whole, whole}, {whole}}),
+              testing::StartsWith("launch prelu_i8_l1_bin"));
 }
 
 TEST(PReluTest, ASingleSlopeNeedsNoSize) {

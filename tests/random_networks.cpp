@@ -56,14 +56,15 @@ std::string Text(const std::vector<Operand>& operands) {
   return text;
 }
 
-// What stands behind a text in the lines of a log that have it.
-std::vector<std::string> Find(const std::string& log, const std::string& text) {
-  std::vector<std::string> found;
-  for (size_t at = 0; (at = log.find(text, at)) != log.npos;) {
-    at += text.size();
-    found.push_back(log.substr(at, log.find('\n', at) - at));
+// The programs that a log names as missing.
+std::vector<std::string> MissingPrograms(const std::string& log) {
+  const std::string start = " No program ";
+  std::vector<std::string> programs;
+  for (size_t at = 0; (at = log.find(start, at)) != log.npos;) {
+    at += start.size();
+    programs.push_back(log.substr(at, log.find_first_of(" \n", at) - at));
   }
-  return found;
+  return programs;
 }
 
 Tiles Whole(const Tensors& tensors) {
@@ -379,7 +380,7 @@ void Compiler::Generate(const PlannedTile& planned) {
   const std::string appended = host_.Generate(job);
   std::string errors = log_.Take();
   if (options_.logs_everything) {
-    const std::vector<std::string> missing = Find(errors, " No program ");
+    const std::vector<std::string> missing = MissingPrograms(errors);
     result_.missing_programs.insert(result_.missing_programs.end(), missing.begin(), missing.end());
     errors.clear();
   }

@@ -139,11 +139,7 @@ TEST_P(RandomNetworksTest, AskForProgramsThatExistSomewhere) {
     std::ostringstream transcript;
     for (const std::string& program :
          RunRandomNetwork(GetParam(), seed, transcript, options).missing_programs) {
-      const std::string name = WithoutPlaces(program);
-      // A kernel with a single program has no variants in its name.
-      EXPECT_TRUE(std::any_of(known.begin(), known.end(), [&](const std::string& one) {
-        return name.starts_with(one);
-      })) << program;
+      EXPECT_EQ(known.count(WithoutPlaces(program)), 1u) << program;
     }
   }
 }

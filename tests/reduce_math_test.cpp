@@ -66,14 +66,10 @@ TEST(ReduceMathTest, ReasonsOfTheSupportCheck) {
   };
   for (const auto& c : cases) EXPECT_EQ(Host::Refusal(c.reduction.Describe()), c.reason);
 
-  // An output of the wrong shape has no reason, so Refusal can't show it.
+  // Only the log tells what is wrong with the shape of an output.
   const Reduction wrong{MEAN, U8({2, 3, 4}), U8({2, 3, 4})};
   KeptLog log(1);
-  flatbuf::ZelkOpSerializer serializer;
-  char reason[64] = "";
-  EXPECT_FALSE(OpApiV2_isSupportedOpFn(serializer.SerializeZelkOpInfo(wrong.Describe()), reason,
-                                       sizeof reason));
-  EXPECT_STREQ(reason, "");
+  EXPECT_EQ(Host::Refusal(wrong.Describe()), "no reason");
   EXPECT_THAT(log.Take(),
               HasSubstr("[VLX NN] ReduceMath::IsSupported: inappropriate output shape."));
 }

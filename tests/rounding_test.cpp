@@ -67,11 +67,9 @@ TEST(RoundingTest, DynamicDescriptionsArePlannedButNotSupported) {
       info.opcode = static_cast<int32_t>(opcode);
       const bool is_planned = opcode != CEIL;
       flatbuf::ZelkOpSerializer serializer;
-      unsigned char* buffer = serializer.SerializeZelkOpInfo(info);
-      EXPECT_EQ(OpApiV2_isDynamicShapeSupportedFn(buffer), is_planned);
-      char reason[64] = "none";
-      EXPECT_EQ(OpApiV2_isSupportedOpFn(buffer, reason, sizeof reason), !is_planned);
-      EXPECT_STREQ(reason, "");
+      EXPECT_EQ(Host::Refusal(info), is_planned ? "no reason" : "");
+      EXPECT_EQ(OpApiV2_isDynamicShapeSupportedFn(serializer.SerializeZelkOpInfo(info)),
+                is_planned);
 
       Host host;
       host.Create(info);

@@ -107,6 +107,8 @@ TEST_F(RuntimeRectangleCopyTest, Mode2IsForSmallAllocations) {
             "  region 8x2x1x1, from 0,0,0,0 pitch 32,64,0, to 0,0,0,0 pitch 16,32,0\n");
   copy.dst_pitch = {1 << 12, 1 << 12};  // 2^26 bytes
   EXPECT_EQ(Append(copy).substr(0, 6), "mode 1");
+  std::swap(copy.src_pitch, copy.dst_pitch);
+  EXPECT_EQ(Append(copy).substr(0, 6), "mode 1");
 }
 
 TEST_F(RuntimeRectangleCopyTest, CopiesFollowTheirWaitsAndReplaceTheEvent) {

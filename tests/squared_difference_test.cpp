@@ -100,19 +100,21 @@ TEST(SquaredDifferenceTest, TheLargerInputScaleDecidesTheMultipliers) {
 
 TEST(SquaredDifferenceTest, TheLargerMemoriesDoNotMix) {
   const Tensor_V2_0 tensor = MakeTensor(Type::Float32, {64});
-  const auto tile = [](MemoryType output) {
-    return Tile{{{kL2, {64}}, {kL2, {64}}}, {{output, {64}}}};
+  const auto tile = [](MemoryType input1, MemoryType output) {
+    return Tile{{{kL2, {64}}, {input1, {64}}}, {{output, {64}}}};
   };
   Host host;
   host.Create(Describe(SQUARED_DIFFERENCE, {tensor, tensor}, {tensor}));
   KeptLog log(3);
   // One option text serves both placements, one kernel doesn't.
-  EXPECT_EQ(host.Generate(tile(kDram)),
+  EXPECT_EQ(host.Generate(tile(kL2, kDram)),
             "launch empty_test_bin:empty 256/64 \"squareddifference_L3_Q0\" after 0\n");
   EXPECT_EQ(log.Take(),
             "ERROR: [VLX NN] SquaredDifference::run empty kernel! No program "
             "squared_difference_fp_f32_mixed_bin for memory 2 2 3\n");
-  EXPECT_NE(host.Generate(tile(kL2)).find("squared_difference_fp_f32_dram_bin"), std::string::npos);
+  EXPECT_THAT(host.Generate(tile(kDram, kL2)), testing::StartsWith("launch empty_test_bin:"));
+  EXPECT_THAT(host.Generate(tile(kL2, kL2)),
+              testing::HasSubstr("squared_difference_fp_f32_dram_bin"));
 }
 
 TEST(SquaredDifferenceTest, MissingMemoryEndsTheProcess) {
