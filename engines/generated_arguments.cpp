@@ -1,5 +1,11 @@
 #include "engines/generated_arguments.h"
 
+#include <utility>
+#include <vector>
+
+#include "engines/halide_common.h"
+#include "framework/tile_rules.h"
+
 namespace brivon::zelk::ops {
 
 OperandGeometry::OperandGeometry(const TileExtents& tile) {
@@ -31,6 +37,17 @@ uint32_t OperandGeometry::LeaveOutRepeated(const FourValues& broadcast_strides,
     origin[k] = 0;
   }
   return element;
+}
+
+std::optional<UnaryOperands> UnaryOperands::Describe(const Tile& tile, bool takes_rows) {
+  if (!InputsFillOutput(tile, false)) return std::nullopt;
+  MappedMemory input_memory = tile.Map(tile.job.inputs[0]);
+  MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
+  const std::vector<TileExtents> flattened =
+      HalideCommon::FlattenTile(tile.job, tile.log, takes_rows);
+  const OperandGeometry input(flattened[0]), output(flattened[1]);
+  if (input.extents != output.extents && !HaveEqualExtents(tile)) return std::nullopt;
+  return UnaryOperands{std::move(input_memory), std::move(output_memory), input, output};
 }
 
 void GeneratedArguments::AddBlocks(const OutputBlocks& blocks, const FourValues& output_extents) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "engines/generated_kernel.h"
 #include "engines/rescaling.h"
@@ -57,6 +58,18 @@ struct OperandGeometry {
   // element, has no other place: an offset that the host tells is then the output's.
   uint32_t LeaveOutRepeated(const FourValues& broadcast_strides,
                             const std::array<bool, 4>& repeats);
+};
+
+// The operands of a kernel that takes each element of its one input from the place of the output's.
+struct UnaryOperands {
+  MappedMemory input_memory;
+  MappedMemory output_memory;
+  OperandGeometry input;
+  OperandGeometry output;
+
+  // Nothing, after an ERROR line, for a tile whose input doesn't fill the output. A kernel may take
+  // a tile as one row, whatever its shape.
+  static std::optional<UnaryOperands> Describe(const Tile& tile, bool takes_rows = false);
 };
 
 // How a kernel sees one dimension of the output: in blocks of 2^block_bits elements. It takes,

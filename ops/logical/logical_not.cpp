@@ -1,8 +1,5 @@
 // The opposite of each truth value.
-#include "engines/halide_common.h"
-#include "framework/record_extents.h"
 #include "framework/registration.h"
-#include "framework/tile_rules.h"
 #include "ops/logical/logical_operator.h"
 
 namespace brivon::zelk::ops {
@@ -25,12 +22,9 @@ class LogicalNot : public Operator {
   void ProposeTiles() override { ops::ProposeTiles({}, op_info.inputs, false, log, tile_info); }
 
   bool Generate(const Tile& tile) override {
-    if (!InputsFillOutput(tile, false)) return false;
-    const MappedMemory input_memory = tile.Map(tile.job.inputs[0]);
-    const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
-    const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
-    const OperandGeometry input(flattened[0]), output(flattened[1]);
-    if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
+    const std::optional<UnaryOperands> operands = UnaryOperands::Describe(tile);
+    if (!operands) return false;
+    const auto& [input_memory, output_memory, input, output] = *operands;
 
     constexpr GeneratedKernel kKernel{
         .name = "_kernel_nn_LogicalNot_output_s0_b_bx___block_id_x_597850",

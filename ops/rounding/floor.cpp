@@ -1,11 +1,8 @@
 // The largest whole number that is no larger than each element. Unlike its neighbours' kernels,
 // this one follows a tile along all of its dimensions.
 #include "engines/generated_arguments.h"
-#include "engines/halide_common.h"
 #include "engines/tile_proposal.h"
-#include "framework/record_extents.h"
 #include "framework/registration.h"
-#include "framework/tile_rules.h"
 
 namespace brivon::zelk::ops {
 
@@ -24,12 +21,9 @@ class Floor : public Operator {
   void ProposeTiles() override { ops::ProposeTiles({}, op_info.inputs, false, log, tile_info); }
 
   bool Generate(const Tile& tile) override {
-    if (!InputsFillOutput(tile, false)) return false;
-    const MappedMemory input_memory = tile.Map(tile.job.inputs[0]);
-    const MappedMemory output_memory = tile.Map(tile.job.outputs[0]);
-    const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log);
-    const OperandGeometry input(flattened[0]), output(flattened[1]);
-    if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
+    const std::optional<UnaryOperands> operands = UnaryOperands::Describe(tile);
+    if (!operands) return false;
+    const auto& [input_memory, output_memory, input, output] = *operands;
 
     constexpr GeneratedKernel kKernel{
         .name = "_kernel_output_s0___outermost___block_id_xdba3bbcc987977fa4fdc",

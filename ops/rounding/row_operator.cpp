@@ -4,10 +4,8 @@
 #include <span>
 
 #include "engines/generated_arguments.h"
-#include "engines/halide_common.h"
 #include "engines/tile_proposal.h"
 #include "framework/description.h"
-#include "framework/record_extents.h"
 #include "framework/tile_rules.h"
 #include "framework/tile_storage.h"
 
@@ -31,14 +29,11 @@ void RowOperator::ProposeTiles() {
 }
 
 bool RowOperator::Generate(const Tile& tile) {
-  const TileTensorInfo_V2_0 &from = tile.job.inputs[0], &to = tile.job.outputs[0];
-  if (!InputsFillOutput(tile, false)) return false;
-  const MappedMemory input_memory = tile.Map(from), output_memory = tile.Map(to);
-  const std::vector<TileExtents> flattened = HalideCommon::FlattenTile(tile.job, tile.log, true);
-  const OperandGeometry input(flattened[0]), output(flattened[1]);
-  if (input.extents != output.extents && !HaveEqualExtents(tile)) return false;
+  const std::optional<UnaryOperands> operands = UnaryOperands::Describe(tile, true);
+  if (!operands) return false;
+  const auto& [input_memory, output_memory, input, output] = *operands;
   if (!(IsRow(input) && IsRow(output)) && input_memory.InL1() && output_memory.InL1()) {
-    const TileTensorInfo_V2_0& refused = IsRow(input) ? to : from;
+    const TileTensorInfo_V2_0& refused = IsRow(input) ? tile.job.outputs[0] : tile.job.inputs[0];
     return tile.Refuse("the kernel takes one row from the start of its memory, not ",
                        refused.shape.DebugStr(), " at ", refused.offset);
   }
